@@ -1,0 +1,21 @@
+/** What the maker or an installation sets and no screen does. `npm start -- --deployment FILE` overrides single fields. */
+export interface Deployment {
+  /** Whole address of the crash collector; empty: nothing is sent. */
+  crashReportUrl: string;
+  websiteUrl: string;
+}
+
+export const DEFAULT_DEPLOYMENT: Deployment = {
+  crashReportUrl: "",
+  websiteUrl: "",
+};
+
+let deployment: Deployment = DEFAULT_DEPLOYMENT;
+
+export function setDeployment(overrides: Partial<Deployment>): void {
+  deployment = { ...DEFAULT_DEPLOYMENT, ...overrides };
+}
+
+export function getDeployment(): Deployment {
+  return deployment;
+}

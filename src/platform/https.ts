@@ -1,0 +1,42 @@
+/** Outgoing requests. On the device they run in the host, so neither CORS nor the browser's trust store binds them. */
+
+export interface HttpsRequest {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array;
+  /** PEM text of a certificate authority that is trusted besides the built-in roots. */
+  caCertificate?: string;
+  /** Ends the request wherever it stands; it covers the body, not only the headers. Default 20000. */
+  timeoutMs?: number;
+  /** Fails the request when no byte came for so long; for downloads whose length nobody knows. */
+  idleTimeoutMs?: number;
+  followRedirects?: boolean;
+  maxBytes?: number;
+  signal?: AbortSignal;
+}
+
+export interface HttpsResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array;
+  text(): string;
+}
+
+export type HttpsErrorCode = "aborted" | "timeout" | "tls" | "network" | "too-large";
+
+/** `message` names the cause (the TLS reason, the refused address), so that callers can show it. */
+export interface HttpsError extends Error {
+  code: HttpsErrorCode;
+}
+
+export interface HttpsStreamHandlers {
+  onHead(status: number, headers: Record<string, string>): void;
+  onText(chunk: string): void;
+}
+
+export interface HttpsClient {
+  request(request: HttpsRequest): Promise<HttpsResponse>;
+  /** A GET whose text arrives in pieces; settles when the answer ends, rejects like `request`. */
+  stream(request: HttpsRequest, handlers: HttpsStreamHandlers): Promise<void>;
+}

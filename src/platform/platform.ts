@@ -1,0 +1,37 @@
+import type { CrashReportUrlModule } from "./crash-report-url";
+import type { EpsonTseModule } from "./epson-tse";
+import type { HttpsClient } from "./https";
+import type { SettingsFileModule } from "./settings-file";
+import type { ShareImageModule } from "./share-image";
+import type { SqliteEngine } from "./sqlite";
+import type { SystemBarColorModule } from "./system-bar-color";
+
+/** Everything that differs between the builds. Callers ask whether a module is there, never which build runs. */
+export interface NativeModules {
+  SettingsFile: SettingsFileModule;
+  CrashReportUrl: CrashReportUrlModule;
+  SystemBarColor: SystemBarColorModule;
+  EpsonTseModule: EpsonTseModule;
+  ShareImage: ShareImageModule;
+}
+
+export interface Platform {
+  sqlite: SqliteEngine;
+  https: HttpsClient;
+  modules: Partial<NativeModules>;
+}
+
+let current: Platform | undefined;
+
+export function installPlatform(platform: Platform): void {
+  current = platform;
+}
+
+export function getPlatform(): Platform {
+  if (!current) throw new Error("No platform installed");
+  return current;
+}
+
+export function nativeModule<Name extends keyof NativeModules>(name: Name): NativeModules[Name] | undefined {
+  return current?.modules[name];
+}

@@ -1,0 +1,33 @@
+/** The one SQLite interface of the app: device build, browser build and unit tests all answer it synchronously. */
+
+export type SqlValue = string | number | bigint | null | Uint8Array;
+export type SqlRow = Record<string, SqlValue>;
+
+export interface QueryRows {
+  _array: SqlRow[];
+  length: number;
+  item(index: number): SqlRow | undefined;
+}
+
+export interface QueryResult {
+  rows: QueryRows;
+  insertId?: number;
+  rowsAffected: number;
+}
+
+export interface SqlCommand {
+  sql: string;
+  params?: readonly SqlValue[];
+}
+
+export interface DatabaseConnection {
+  execute(sql: string, params?: readonly SqlValue[]): QueryResult;
+  executeAsync(sql: string, params?: readonly SqlValue[]): Promise<QueryResult>;
+  /** Runs all commands in one transaction and one round trip: all of them or none. */
+  executeBatch(commands: readonly SqlCommand[]): QueryResult[];
+  close(): void;
+}
+
+export interface SqliteEngine {
+  open(name: string): DatabaseConnection;
+}

@@ -1,0 +1,3 @@
+export interface SystemBarColorModule {
+  setNavigationBarColor(color: string): void;
+}
