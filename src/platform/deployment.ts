@@ -3,11 +3,17 @@ export interface Deployment {
   /** Whole address of the crash collector; empty: nothing is sent. */
   crashReportUrl: string;
   websiteUrl: string;
+  /** Host secret key with which the TSEs in Epson printers are delivered. */
+  epsonTseSecretKey: string;
+  /** Host secret key that is tried when a TSE accepts neither the stored nor the delivered one. */
+  epsonTseFallbackSecretKey: string;
 }
 
 export const DEFAULT_DEPLOYMENT: Deployment = {
   crashReportUrl: "",
   websiteUrl: "",
+  epsonTseSecretKey: "TRIVALDO",
+  epsonTseFallbackSecretKey: "QUMBHACR",
 };
 
 let deployment: Deployment = DEFAULT_DEPLOYMENT;
