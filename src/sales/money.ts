@@ -1,0 +1,131 @@
+import type { ReceiptLine } from "./types";
+
+/** The tax rates that receipts report, in this order. */
+export const STANDARD_TAX_RATES_PCT = [0, 7, 19] as const;
+/** The least total that a card checkout accepts. */
+export const MIN_CHECKOUT_TOTAL = 1;
+
+type Lines = readonly ReceiptLine[] | null | undefined;
+
+/** Stored and synced amounts may be texts or missing: whatever is no number counts as 0. */
+export function toNumber(value: unknown): number {
+  const number = typeof value === "string" ? Number(value) : value;
+  return typeof number === "number" && !Number.isNaN(number) ? number : 0;
+}
+
+function toFiniteNumber(value: unknown): number {
+  const number = toNumber(value);
+  return Number.isFinite(number) ? number : 0;
+}
+
+/**
+ * The one way from an amount to whole cents: whoever compares, stores or pays out money goes through here.
+ * `toFixed` rounds the very number that the screen shows and the TSE signs; `amount * 100` would turn a
+ * displayed 1.30 (1.305 in binary lies just below) into 131 cents.
+ */
+export function toCents(amount: unknown): number {
+  return Math.round(Number(toFiniteNumber(amount).toFixed(2)) * 100) + 0;
+}
+
+export function fromCents(cents: number): number {
+  return cents / 100;
+}
+
+export function roundToCents(amount: unknown): number {
+  return fromCents(toCents(amount));
+}
+
+export function clampRebatePct(value: unknown): number {
+  return Math.min(100, Math.max(0, toFiniteNumber(value)));
+}
+
+/** Whole percent: 0.19 and 19 are the same rate. */
+export function normalizeTaxRatePct(rate: unknown): number {
+  const number = toFiniteNumber(rate);
+  return Math.round(number > 0 && number < 1 ? number * 100 : number) + 0;
+}
+
+export function receiptLineGrossTotal(line: ReceiptLine): number {
+  return toNumber(line.qty) * toNumber(line.price);
+}
+
+export function receiptLineUnitPrice(line: ReceiptLine): number {
+  return toNumber(line.price) * (1 - clampRebatePct(line.rebatePct) / 100);
+}
+
+export function receiptLineTotal(line: ReceiptLine): number {
+  return receiptLineGrossTotal(line) * (1 - clampRebatePct(line.rebatePct) / 100);
+}
+
+export function receiptLineRebateSaved(line: ReceiptLine): number {
+  return (receiptLineGrossTotal(line) * clampRebatePct(line.rebatePct)) / 100;
+}
+
+/** The tax included in the line's total. */
+export function receiptLineTaxAmount(line: ReceiptLine): number {
+  const rate = normalizeTaxRatePct(line.taxRate) / 100;
+  return rate > 0 ? (receiptLineTotal(line) * rate) / (1 + rate) : 0;
+}
+
+function sumLines(lines: Lines, amountOf: (line: ReceiptLine) => number): number {
+  return (lines ?? []).reduce((sum, line) => sum + amountOf(line), 0);
+}
+
+export function receiptTotal(receipt: { lines?: Lines } | null | undefined): number {
+  return sumLines(receipt?.lines, receiptLineTotal);
+}
+
+/** Before rebates. */
+export function receiptGrossTotal(lines: Lines): number {
+  return sumLines(lines, receiptLineGrossTotal);
+}
+
+export function receiptRebateSaved(lines: Lines): number {
+  return sumLines(lines, receiptLineRebateSaved);
+}
+
+/** With one decimal. */
+export function receiptRebatePct(lines: Lines): number {
+  const gross = receiptGrossTotal(lines);
+  const saved = receiptRebateSaved(lines);
+  return gross > 0 && saved > 0 ? Math.round((saved / gross) * 1000) / 10 : 0;
+}
+
+export function receiptTaxAmountForRate(lines: Lines, ratePct: number): number {
+  return sumLines(lines, (line) => (normalizeTaxRatePct(line.taxRate) === ratePct ? receiptLineTaxAmount(line) : 0));
+}
+
+export function receiptActiveTaxRates(lines: Lines): number[] {
+  const used = new Set(
+    (lines ?? []).filter((line) => receiptLineTotal(line) !== 0).map((line) => normalizeTaxRatePct(line.taxRate)),
+  );
+  return STANDARD_TAX_RATES_PCT.filter((rate) => used.has(rate));
+}
+
+export function firstUnpricedLineName(receipt: { lines?: Lines } | null | undefined): string | null {
+  return receipt?.lines?.find((line) => line.price == null)?.name ?? null;
+}
+
+export function isCheckoutTotalAllowed(total: unknown): boolean {
+  return toCents(total) >= toCents(MIN_CHECKOUT_TOTAL);
+}
+
+/** Cash covers the total; a refund needs none. */
+export function isCashEnough(total: unknown, given: unknown): boolean {
+  return toCents(given) >= Math.max(0, toCents(total));
+}
+
+/** Never below 0; for a refund it is the whole amount due to the customer. */
+export function cashChange(total: unknown, given: unknown): number {
+  return fromCents(Math.max(0, toCents(given) - toCents(total)));
+}
+
+export function normalizeLineQty(qty: unknown): number {
+  return toFiniteNumber(qty) || 1;
+}
+
+/** Steps across 0, never onto it. */
+export function stepLineQty(qty: unknown, delta: unknown): number {
+  const step = toNumber(delta);
+  return normalizeLineQty(qty) + step || (step > 0 ? 1 : -1);
+}
