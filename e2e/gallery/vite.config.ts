@@ -1,0 +1,15 @@
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+const extensions = [".web.js", ".tsx", ".ts", ".mjs", ".js", ".json"];
+
+/** Draws widgets alone: no till, no host, no database. `npx vite --config e2e/gallery/vite.config.ts` */
+export default defineConfig({
+  root: import.meta.dirname,
+  plugins: [react()],
+  cacheDir: "../../node_modules/.vite-gallery",
+  define: { __DEV__: "false", global: "globalThis" },
+  resolve: { extensions },
+  optimizeDeps: { rolldownOptions: { resolve: { extensions } } },
+  server: { port: 5199, strictPort: true },
+});

@@ -1,0 +1,123 @@
+import type { ComponentProps } from "react";
+import { Pressable, StyleSheet, View, type ViewStyle } from "react-native";
+import { Button as KitButton, IconButton as KitIconButton, Text } from "react-native-paper";
+import { Icon, type IconName } from "./icons";
+import { useAppTheme } from "./kit-theme";
+
+export interface ButtonProps extends Omit<ComponentProps<typeof KitButton>, "icon" | "theme"> {
+  icon?: IconName;
+  /** "extra-small" is 32 high, for the footers of dialogs. */
+  size?: "small" | "extra-small";
+}
+
+export function Button({ size = "small", labelStyle, ...rest }: ButtonProps) {
+  return (
+    <KitButton {...rest} labelStyle={size === "extra-small" ? [styles.extraSmallLabel, labelStyle] : labelStyle} />
+  );
+}
+
+export interface IconButtonProps
+  extends Omit<ComponentProps<typeof KitIconButton>, "icon" | "theme" | "accessibilityLabel" | "ref"> {
+  icon: IconName;
+  accessibilityLabel: string;
+}
+
+export function IconButton(props: IconButtonProps) {
+  return <KitIconButton {...props} />;
+}
+
+export interface SegmentedButtonsProps<Value extends string> {
+  value: Value;
+  onValueChange: (value: Value) => void;
+  buttons: readonly { value: Value; label: string; icon?: IconName; disabled?: boolean; testID?: string }[];
+  accessibilityLabel: string;
+  disabled?: boolean;
+  style?: ViewStyle;
+}
+
+/** The kit's own marks its buttons with states that screen readers ignore, and squeezes them on narrow windows. */
+export function SegmentedButtons<Value extends string>(props: SegmentedButtonsProps<Value>) {
+  const { colors } = useAppTheme();
+  return (
+    <View
+      role="group"
+      aria-label={props.accessibilityLabel}
+      style={[styles.segments, { borderColor: colors.outline }, props.style]}
+    >
+      {props.buttons.map((button, index) => {
+        const isSelected = button.value === props.value;
+        const isDisabled = props.disabled || button.disabled;
+        const color = isSelected ? colors.onSecondaryContainer : colors.onSurface;
+        return (
+          <Pressable
+            key={button.value}
+            role="button"
+            {...{ "aria-pressed": isSelected }}
+            disabled={isDisabled}
+            testID={button.testID}
+            onPress={() => props.onValueChange(button.value)}
+            style={[
+              styles.segment,
+              index > 0 && { borderLeftWidth: 1, borderLeftColor: colors.outline },
+              isSelected && { backgroundColor: colors.secondaryContainer },
+              isDisabled && styles.disabled,
+            ]}
+          >
+            {button.icon && <Icon name={button.icon} size={18} color={color} />}
+            <Text variant="labelLarge" numberOfLines={1} style={[styles.segmentLabel, { color }]}>
+              {button.label}
+            </Text>
+          </Pressable>
+        );
+      })}
+    </View>
+  );
+}
+
+export interface CheckboxProps {
+  checked: boolean;
+  onPress: () => void;
+  accessibilityLabel: string;
+  disabled?: boolean;
+  testID?: string;
+}
+
+export function Checkbox({ checked, onPress, accessibilityLabel, disabled, testID }: CheckboxProps) {
+  const { colors } = useAppTheme();
+  return (
+    <Pressable
+      role="checkbox"
+      aria-checked={checked}
+      aria-label={accessibilityLabel}
+      disabled={disabled}
+      onPress={onPress}
+      testID={testID}
+      style={[styles.checkbox, disabled && styles.disabled]}
+    >
+      <Icon
+        name={checked ? "checkbox-marked" : "checkbox-blank-outline"}
+        size={24}
+        color={checked ? colors.primary : colors.onSurfaceVariant}
+      />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  extraSmallLabel: { marginVertical: 6, marginHorizontal: 12 },
+  segments: { flexDirection: "row", borderWidth: 1, borderRadius: 20, overflow: "hidden" },
+  segment: {
+    flexGrow: 1,
+    flexShrink: 1,
+    flexBasis: "auto",
+    minHeight: 40,
+    flexDirection: "row",
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 8,
+    paddingHorizontal: 8,
+  },
+  segmentLabel: { flexShrink: 1 },
+  disabled: { opacity: 0.38 },
+  checkbox: { width: 40, height: 40, alignItems: "center", justifyContent: "center" },
+});

@@ -1,0 +1,15 @@
+/** Everything that screens use of the component kit. No other module outside this folder imports the kit itself. */
+export {
+  ActivityIndicator,
+  Card,
+  Divider,
+  Menu,
+  ProgressBar,
+  Surface,
+  Text,
+  TouchableRipple,
+} from "react-native-paper";
+export * from "./buttons";
+export * from "./dialog-actions";
+export * from "./icons";
+export * from "./kit-theme";
