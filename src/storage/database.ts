@@ -1,0 +1,83 @@
+import { getPlatform } from "../platform/platform";
+import type { DatabaseConnection } from "../platform/sqlite";
+import { createCatalogSchema, createSalesSchema, createSchema, recreateCatalogSchema } from "./schema";
+import { DB_NAME } from "./schema-layout";
+import { invalidateSettingsCache } from "./settings-cache";
+import { wrapDatabaseForSqlLogging } from "./sql-log";
+import { runTransactionOn } from "./transaction";
+
+export { createDatabaseLockedError, DATABASE_LOCKED_CODE, isDatabaseLockedError } from "./database-locked-error";
+export { DB_NAME, ROOT_CATEGORY_PARENT_ID, ROOT_PRODUCT_CATEGORY_ID } from "./schema-layout";
+export { CURRENT_DB_VERSION } from "./schema-upgrades";
+
+const OPENING_PRAGMAS = [
+  "PRAGMA foreign_keys = ON;",
+  "PRAGMA journal_mode = WAL;",
+  "PRAGMA busy_timeout = 5000;",
+  // A signed receipt that was answered must outlive a power cut, which WAL alone doesn't promise.
+  "PRAGMA synchronous = FULL;",
+];
+
+let connection: DatabaseConnection | null = null;
+/** The connection whose schema is complete. */
+let initialized: DatabaseConnection | null = null;
+
+export function getDatabase(): DatabaseConnection {
+  if (connection) return connection;
+  const opened = getPlatform().sqlite.open(DB_NAME);
+  try {
+    for (const pragma of OPENING_PRAGMAS) opened.execute(pragma);
+  } catch {
+    // The engine's own defaults still serve; the first statement reports a file that is really unusable.
+  }
+  connection = wrapDatabaseForSqlLogging(opened);
+  return connection;
+}
+
+/** Never throws: whatever fails, the next `getDatabase` opens the file anew. */
+export function closeDatabase(): void {
+  if (!connection) return;
+  const closing = connection;
+  connection = null;
+  for (const step of [() => closing.execute("PRAGMA wal_checkpoint(FULL);"), () => closing.close()]) {
+    try {
+      step();
+    } catch {
+      // The file is about to be copied or replaced; there is nobody who could do more.
+    }
+  }
+  invalidateSchemaInit();
+  invalidateSettingsCache();
+}
+
+/** Every store calls this before its statements; after the first time it costs one comparison. */
+export function initDatabase(): DatabaseConnection {
+  const current = getDatabase();
+  if (initialized !== current) {
+    createSchema(current);
+    initialized = current;
+  }
+  return current;
+}
+
+export function invalidateSchemaInit(): void {
+  initialized = null;
+}
+
+/** All statements of `run` or none. `run` must not wait for anything; nested calls join the outer transaction. */
+export function runInTransaction<Result>(run: () => Result): Result {
+  return runTransactionOn(initDatabase(), run);
+}
+
+export function createCatalogTables(on: DatabaseConnection = getDatabase()): void {
+  createCatalogSchema(on);
+}
+
+export function createSalesTables(on: DatabaseConnection = getDatabase()): void {
+  createSalesSchema(on);
+}
+
+/** Empties the catalog: every picture, product and category is gone afterwards. */
+export function recreateCatalogTables(on: DatabaseConnection = getDatabase()): void {
+  recreateCatalogSchema(on);
+}

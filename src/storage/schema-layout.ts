@@ -1,0 +1,190 @@
+/** The layout of the database file: the one place where tables, columns and indexes are defined. */
+
+export const DB_NAME = "orvane.db";
+export const ROOT_CATEGORY_PARENT_ID = "0";
+export const ROOT_PRODUCT_CATEGORY_ID = "1";
+
+export interface TableLayout {
+  /** Column name → declaration. */
+  columns: Readonly<Record<string, string>>;
+  constraint?: string;
+}
+
+export const TABLES = {
+  settings: {
+    columns: { key: "TEXT PRIMARY KEY NOT NULL", value: "TEXT" },
+  },
+  categories: {
+    columns: {
+      id: "TEXT PRIMARY KEY NOT NULL",
+      name: "TEXT NOT NULL",
+      parent_id: "TEXT",
+      sort: "INTEGER DEFAULT 0",
+      imghash: "TEXT",
+      last_changed: "TEXT",
+    },
+  },
+  products: {
+    columns: {
+      id: "TEXT PRIMARY KEY NOT NULL",
+      sku: "TEXT",
+      barcode: "TEXT",
+      name: "TEXT NOT NULL",
+      price: "REAL NOT NULL DEFAULT 0",
+      tax_rate: "REAL DEFAULT 0",
+      category_id: "TEXT",
+      categories: "TEXT",
+      imghash: "TEXT",
+      last_changed: "TEXT",
+      is_parent: "TEXT DEFAULT '0'",
+      parent: "TEXT DEFAULT '0'",
+      variants: "TEXT",
+      is_composite_product: "TEXT DEFAULT '0'",
+      deposit: "TEXT DEFAULT '0'",
+      deposit_name: "TEXT",
+      d_price: "REAL DEFAULT 0",
+      use_stock: "TEXT DEFAULT '0'",
+      stock: "REAL DEFAULT 0",
+      optionslist_id: "TEXT",
+      options_count: "INTEGER DEFAULT 0",
+      optionslist: "TEXT DEFAULT '[]'",
+      articlelist_id: "TEXT",
+      articlelist_count: "INTEGER DEFAULT 0",
+      articlelist: "TEXT DEFAULT '[]'",
+    },
+  },
+  pictures: {
+    columns: {
+      id: "INTEGER PRIMARY KEY AUTOINCREMENT",
+      imghash: "TEXT NOT NULL",
+      product_id: "TEXT UNIQUE REFERENCES products(id) ON DELETE CASCADE",
+      category_id: "TEXT UNIQUE REFERENCES categories(id) ON DELETE CASCADE",
+      data: "BLOB",
+      mime: "TEXT",
+    },
+    constraint:
+      "CHECK ((product_id IS NOT NULL AND category_id IS NULL) OR (product_id IS NULL AND category_id IS NOT NULL))",
+  },
+  receipts: {
+    columns: {
+      id: "TEXT PRIMARY KEY NOT NULL",
+      status: "TEXT NOT NULL DEFAULT 'open'",
+      currency: "TEXT NOT NULL DEFAULT 'EUR'",
+      total: "REAL NOT NULL DEFAULT 0",
+      lines_json: "TEXT NOT NULL DEFAULT '[]'",
+      created_at: "TEXT NOT NULL",
+      completed_at: "TEXT",
+      payment_method: "TEXT",
+      cash_given: "REAL",
+      cash_change: "REAL",
+      return_of: "TEXT",
+      reconciliation_id: "INTEGER REFERENCES reconciliations(id)",
+      customer_id: "TEXT",
+      external_order_number: "TEXT",
+      synced: "TEXT DEFAULT '0'",
+      tse_transaction_number: "TEXT",
+      tse_start_json: "TEXT",
+      tse_finish_json: "TEXT",
+      tse_context_json: "TEXT",
+      tse_error: "TEXT",
+    },
+  },
+  reconciliations: {
+    columns: { id: "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL", created_at: "TEXT NOT NULL" },
+  },
+  sumup_transactions: {
+    columns: {
+      id: "TEXT PRIMARY KEY NOT NULL",
+      receipt_id: "TEXT NOT NULL REFERENCES receipts(id)",
+      reader_id: "TEXT",
+      client_transaction_id: "TEXT",
+      foreign_transaction_id: "TEXT NOT NULL",
+      transaction_code: "TEXT",
+      sumup_transaction_id: "TEXT",
+      card_last4: "TEXT",
+      card_type: "TEXT",
+      entry_mode: "TEXT",
+      status: "TEXT NOT NULL DEFAULT 'pending'",
+      amount_minor: "INTEGER NOT NULL DEFAULT 0",
+      currency: "TEXT NOT NULL DEFAULT 'EUR'",
+      raw_json: "TEXT",
+      created_at: "TEXT NOT NULL",
+      updated_at: "TEXT NOT NULL",
+    },
+  },
+  ledger: {
+    columns: {
+      id: "TEXT PRIMARY KEY NOT NULL",
+      transaction: "TEXT NOT NULL",
+      hash_version: "TEXT",
+      prev_hash: "TEXT",
+    },
+  },
+  customer: {
+    columns: {
+      id: "TEXT PRIMARY KEY NOT NULL",
+      number: "TEXT",
+      name: "TEXT",
+      firstname: "TEXT",
+      email: "TEXT",
+      phone: "TEXT",
+      note: "TEXT",
+    },
+  },
+  s3_backup_queue: {
+    columns: {
+      id: "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL",
+      object_key: "TEXT NOT NULL",
+      event_type: "TEXT NOT NULL",
+      entity_id: "TEXT",
+      payload: "TEXT NOT NULL",
+      status: "TEXT NOT NULL DEFAULT 'pending'",
+      attempts: "INTEGER NOT NULL DEFAULT 0",
+      last_error: "TEXT",
+      created_at: "TEXT NOT NULL",
+      updated_at: "TEXT NOT NULL",
+    },
+  },
+} as const satisfies Record<string, TableLayout>;
+
+export type TableName = keyof typeof TABLES;
+
+/** Columns that older files may lack; the schema creation adds them with their declaration above. */
+export const ADDED_COLUMNS = {
+  products: ["use_stock", "stock"],
+  receipts: ["customer_id", "external_order_number", "synced"],
+} as const satisfies { [Table in TableName]?: readonly string[] };
+
+export const CATALOG_INDEXES = [
+  "idx_products_parent ON products(parent)",
+  "idx_products_category_parent ON products(category_id, parent)",
+  "idx_categories_parent_id ON categories(parent_id)",
+];
+
+/** A partial index serves only queries that repeat its condition word for word. */
+export const SALES_INDEXES = [
+  "idx_receipts_reconciliation_created ON receipts(reconciliation_id, created_at)",
+  "idx_receipts_open_period ON receipts(reconciliation_id, status, completed_at, created_at)",
+  "idx_receipts_return_of ON receipts(return_of)",
+  `idx_receipts_missing_tse_start ON receipts(created_at ASC)
+     WHERE status IN ('open', 'parked') AND (tse_transaction_number IS NULL OR tse_transaction_number = '')`,
+  `idx_receipts_missing_tse_finish ON receipts(completed_at ASC, created_at ASC)
+     WHERE status IN ('paid', 'cancelled')
+       AND (tse_finish_json IS NULL OR tse_finish_json = '' OR tse_finish_json = 'null')
+       AND (tse_error IS NULL OR tse_error = '')`,
+  `idx_receipts_paid_reconciled_noncard ON receipts(reconciliation_id, total)
+     WHERE status = 'paid' AND reconciliation_id IS NOT NULL
+       AND (payment_method IS NULL OR payment_method = 'cash')`,
+  "idx_receipts_open_created ON receipts(created_at DESC) WHERE status = 'open'",
+  "idx_receipts_parked_pending ON receipts(status) WHERE status IN ('parked', 'pending')",
+  "idx_receipts_blocking_open ON receipts(status) WHERE status IN ('open', 'parked', 'pending')",
+  "idx_receipts_external_order_number ON receipts(external_order_number)",
+  "idx_s3_backup_queue_status_created ON s3_backup_queue(status, created_at ASC)",
+];
+
+export function createTableSql(table: TableName): string {
+  const { columns, constraint }: TableLayout = TABLES[table];
+  const parts = Object.entries(columns).map(([name, declaration]) => `"${name}" ${declaration}`);
+  if (constraint) parts.push(constraint);
+  return `CREATE TABLE IF NOT EXISTS ${table} (${parts.join(", ")})`;
+}

@@ -1,0 +1,98 @@
+import type { DatabaseConnection } from "../platform/sqlite";
+import {
+  ADDED_COLUMNS,
+  CATALOG_INDEXES,
+  createTableSql,
+  SALES_INDEXES,
+  TABLES,
+  type TableLayout,
+  type TableName,
+} from "./schema-layout";
+import { refuseNewerDatabase, runDatabaseUpgrades } from "./schema-upgrades";
+import { runTransactionOn } from "./transaction";
+
+/** Each attempt already waits the connection's busy timeout. */
+const BUSY_ATTEMPTS = 3;
+
+/** Brings the file to the current layout. Every statement may run again on a file that already has its result. */
+export function createSchema(connection: DatabaseConnection): void {
+  refuseNewerDatabase(connection);
+  retryWhileBusy(() =>
+    runTransactionOn(connection, () => {
+      connection.execute(createTableSql("settings"));
+      createCatalogSchema(connection);
+      createSalesSchema(connection);
+    }),
+  );
+  retryWhileBusy(() => runDatabaseUpgrades(connection));
+}
+
+export function createCatalogSchema(connection: DatabaseConnection): void {
+  createTables(connection, ["categories", "products", "pictures"]);
+  addMissingColumns(connection, "products");
+  createIndexes(connection, CATALOG_INDEXES);
+}
+
+export function createSalesSchema(connection: DatabaseConnection): void {
+  createTables(connection, ["reconciliations", "customer", "receipts"]);
+  addMissingColumns(connection, "receipts");
+  createTables(connection, ["sumup_transactions", "ledger", "s3_backup_queue"]);
+  createIndexes(connection, SALES_INDEXES);
+}
+
+/** Dropped in the order of their references: pictures point to products and categories. */
+export function recreateCatalogSchema(connection: DatabaseConnection): void {
+  runTransactionOn(connection, () => {
+    for (const table of ["pictures", "products", "categories"]) connection.execute(`DROP TABLE IF EXISTS ${table}`);
+    createCatalogSchema(connection);
+  });
+}
+
+/** Answers whether the column was added. One that can't be added stays missing; the layout check then names it. */
+export function migrateAddColumnIfMissing(
+  connection: DatabaseConnection,
+  table: TableName,
+  column: string,
+  declaration: string,
+): boolean {
+  const columns = connection.execute(`PRAGMA table_info(${table})`).rows._array;
+  if (columns.some(({ name }) => name === column)) return false;
+  try {
+    connection.execute(`ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`);
+    return true;
+  } catch (error) {
+    if (isBusyError(error)) throw error;
+    return false;
+  }
+}
+
+function createTables(connection: DatabaseConnection, tables: readonly TableName[]): void {
+  for (const table of tables) connection.execute(createTableSql(table));
+}
+
+function createIndexes(connection: DatabaseConnection, indexes: readonly string[]): void {
+  for (const index of indexes) connection.execute(`CREATE INDEX IF NOT EXISTS ${index}`);
+}
+
+function addMissingColumns(connection: DatabaseConnection, table: keyof typeof ADDED_COLUMNS): void {
+  const { columns }: TableLayout = TABLES[table];
+  for (const column of ADDED_COLUMNS[table]) {
+    migrateAddColumnIfMissing(connection, table, column, columns[column] ?? "");
+  }
+}
+
+function retryWhileBusy(run: () => void): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      run();
+      return;
+    } catch (error) {
+      if (attempt === BUSY_ATTEMPTS || !isBusyError(error)) throw error;
+    }
+  }
+}
+
+function isBusyError(error: unknown): boolean {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  return /SQLITE_(BUSY|LOCKED)|database (table )?is locked/.test(`${code} ${message}`);
+}
