@@ -1,0 +1,15 @@
+export const common = {
+  save: "Speichern",
+  cancel: "Abbrechen",
+  close: "Schließen",
+  delete: "Löschen",
+  refresh: "Aktualisieren",
+  add: "Hinzufügen",
+  loading: "Lädt…",
+  none: "Keine",
+  never: "Nie",
+  unnamed: "Unbenannt",
+  dismissMessage: "Meldung schließen",
+  back: "Zurück",
+  ok: "OK",
+};

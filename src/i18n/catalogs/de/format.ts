@@ -1,0 +1,6 @@
+export const format = {
+  numberLocale: "de-DE",
+  decimal: ",",
+  money: "{{amount}} €",
+  moneyOther: "{{amount}} {{currency}}",
+};

@@ -1,0 +1,15 @@
+export const common = {
+  save: "Save",
+  cancel: "Cancel",
+  close: "Close",
+  delete: "Delete",
+  refresh: "Refresh",
+  add: "Add",
+  loading: "Loading…",
+  none: "None",
+  never: "Never",
+  unnamed: "Unnamed",
+  dismissMessage: "Dismiss message",
+  back: "Back",
+  ok: "OK",
+};

@@ -1,0 +1,6 @@
+export const format = {
+  numberLocale: "en-US",
+  decimal: ".",
+  money: "€{{amount}}",
+  moneyOther: "{{currency}} {{amount}}",
+};

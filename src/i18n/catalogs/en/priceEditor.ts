@@ -1,0 +1,6 @@
+export const priceEditor = {
+  price: "Price",
+  backspace: "Backspace",
+  clearPrice: "Clear price",
+  decimalPoint: "Decimal point",
+};
