@@ -7,7 +7,7 @@ export const baseInfo = {
   zip: "PLZ",
   city: "Ort",
   currency: "Währung",
-  revenueTaxId: "Steuernummer / USt-IdNr.",
+  revenueTaxId: "Steuernummer",
   receiptNumbersTitle: "Belegnummern",
   receiptNumbersDescription: "Belegnummern werden beim Öffnen eines Belegs vergeben. Nächste: {{nextId}}",
   prefix: "Präfix",

@@ -2,7 +2,7 @@ export const sync = {
   title: "Sync-Server",
   descriptionPaired: "Mit dem Sync-Server gekoppelt. Zum Ändern der Verbindungseinstellungen die Kopplung aufheben.",
   descriptionUnpaired:
-    "Host, Port und bei Bedarf das Serverzertifikat. Einstellungen auch unvollständig speichern oder mit einem 6-stelligen Code koppeln, um das Auth-Token zu erhalten; danach werden Kategorien und Artikel im Hintergrund geladen.",
+    "Host, Port und bei Bedarf das Serverzertifikat. Einstellungen auch unvollständig speichern oder mit einem 6-stelligen Code koppeln, um das Auth-Token zu erhalten; danach werden Kategorien und Produkte im Hintergrund geladen.",
   host: "Host / IP",
   port: "Port",
   portError: "Gültigen Port eingeben (1–65535)",
