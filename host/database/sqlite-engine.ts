@@ -1,57 +1,97 @@
+import { closeSync, fchmodSync, openSync } from "node:fs";
+import { join } from "node:path";
 import Database from "better-sqlite3";
-import type {
-  DatabaseConnection,
-  QueryResult,
-  SqlCommand,
-  SqliteEngine,
-  SqlRow,
-  SqlValue,
-} from "../../src/platform/sqlite";
+import {
+  checkParameters,
+  OPENING_PRAGMAS,
+  runBatch,
+  type SqliteDatabase,
+  type StatementResult,
+  toQueryResult,
+  toWriteResult,
+} from "../../src/platform/channel/statements";
+import type { DatabaseConnection, SqliteEngine, SqlValue } from "../../src/platform/sqlite";
 
 /** Prepared statements kept per connection; the app's own SQL is a fixed set, so the cap only guards against generated SQL. */
 const MAX_STATEMENTS = 500;
+const MEMORY = ":memory:";
 
 /** Whole numbers bind as BigInt: as doubles they would turn into "5.0" in a TEXT column. */
 function toBinding(value: SqlValue): SqlValue {
   return typeof value === "number" && Number.isSafeInteger(value) ? BigInt(value) : value;
 }
 
-export function openSqliteFile(path: string): DatabaseConnection {
-  const database = new Database(path);
-  const statements = new Map<string, Database.Statement>();
+function fromColumn(value: SqlValue): SqlValue {
+  if (typeof value === "bigint") {
+    const number = Number(value);
+    return Number.isSafeInteger(number) ? number : value;
+  }
+  return value instanceof Uint8Array ? new Uint8Array(value) : value;
+}
 
-  function prepare(sql: string): Database.Statement {
+export function openSqliteFile(path: string): SqliteDatabase {
+  if (path !== MEMORY) restrictToOwner(path);
+  const database = new Database(path);
+  const statements = new Map<string, Database.Statement<SqlValue[]>>();
+
+  function prepare(sql: string): Database.Statement<SqlValue[]> {
     let statement = statements.get(sql);
     if (!statement) {
-      statement = database.prepare(sql);
+      statement = database.prepare<SqlValue[]>(sql).safeIntegers();
+      if (statement.reader) statement.raw();
       if (statements.size >= MAX_STATEMENTS) statements.clear();
       statements.set(sql, statement);
     }
     return statement;
   }
 
-  function execute(sql: string, params: readonly SqlValue[] = []): QueryResult {
+  const readCounters = database
+    .prepare("SELECT total_changes() AS total, changes() AS latest, last_insert_rowid() AS id")
+    .raw();
+  const counters = () => readCounters.get() as [total: number, latest: number, id: number];
+
+  function run(sql: string, params: readonly SqlValue[]): StatementResult {
+    checkParameters(params);
     const statement = prepare(sql);
     const bindings = params.map(toBinding);
-    if (statement.reader) return toResult(statement.all(...bindings) as SqlRow[], 0);
-    const info = statement.run(...bindings);
-    return toResult([], info.changes, Number(info.lastInsertRowid));
+    if (!statement.reader) {
+      const info = statement.run(...bindings);
+      return { columns: [], rows: [], ...toWriteResult(sql, info.changes, info.lastInsertRowid) };
+    }
+    const totalBefore = statement.readonly ? 0 : counters()[0];
+    const rows = (statement.all(...bindings) as SqlValue[][]).map((values) => values.map(fromColumn));
+    const columns = statement.columns().map(({ name }) => name);
+    if (statement.readonly) return { columns, rows, rowsAffected: 0 };
+    const [total, latest, id] = counters();
+    return { columns, rows, ...toWriteResult(sql, total === totalBefore ? 0 : latest, id) };
   }
 
-  return {
-    execute,
-    executeAsync: async (sql, params) => execute(sql, params),
-    executeBatch: (commands: readonly SqlCommand[]) =>
-      database.transaction(() => commands.map(({ sql, params }) => execute(sql, params)))(),
-    close: () => database.close(),
-  };
+  try {
+    for (const pragma of OPENING_PRAGMAS) run(pragma, []);
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+  return { run, isInTransaction: () => database.inTransaction, close: () => database.close() };
 }
 
-function toResult(rows: SqlRow[], rowsAffected: number, insertId?: number): QueryResult {
-  return { rows: { _array: rows, length: rows.length, item: (index) => rows[index] }, rowsAffected, insertId };
+/** SQLite gives its side files the mode of the database file. */
+function restrictToOwner(path: string): void {
+  const file = openSync(path, "a", 0o600);
+  fchmodSync(file, 0o600);
+  closeSync(file);
 }
 
 /** Opens each name below one folder; ":memory:" serves tests. */
 export function createFileEngine(folder: string): SqliteEngine {
-  return { open: (name) => openSqliteFile(folder === ":memory:" ? folder : `${folder}/${name}`) };
+  return { open: (name) => connect(openSqliteFile(folder === MEMORY ? folder : join(folder, name))) };
+}
+
+function connect(database: SqliteDatabase): DatabaseConnection {
+  return {
+    execute: (sql, params = []) => toQueryResult(database.run(sql, params)),
+    executeAsync: async (sql, params = []) => toQueryResult(database.run(sql, params)),
+    executeBatch: (commands) => runBatch(database, commands).map(toQueryResult),
+    close: () => database.close(),
+  };
 }

@@ -1,0 +1,81 @@
+import { once } from "node:events";
+import { createRequire } from "node:module";
+import { pathToFileURL } from "node:url";
+import { Worker } from "node:worker_threads";
+import type { WebSocket } from "ws";
+import { LOCKED_CLOSE_CODE } from "../../src/platform/channel/errors";
+import { createSingleHolder } from "../single-holder";
+import type { ThreadData, ThreadReply, ThreadRequest } from "./thread-messages";
+
+const CLOSE_LIMIT_MS = 5000;
+
+/** Tells the page that its database process ended: it connects again. */
+const THREAD_ENDED = 1011;
+
+export interface DatabaseService {
+  handleSocket(socket: WebSocket): void;
+  close(): Promise<void>;
+}
+
+/** Serves the files of one data folder to one page at a time; SQLite runs in a thread of its own. */
+export function createDatabaseService(dataFolder: string): DatabaseService {
+  let thread: Worker | undefined;
+  let holder: { socket: WebSocket; page: number } | undefined;
+  let lastPage = 0;
+  let isClosed = false;
+  const holdDatabase = createSingleHolder();
+
+  function ensureThread(): Worker {
+    if (thread) return thread;
+    const started = startThread(dataFolder);
+    started.on("message", ({ page, reply }: ThreadReply) => {
+      if (holder?.page === page) holder.socket.send(reply);
+    });
+    started.on("error", (error) => console.error("[database] thread ended:", error));
+    started.on("exit", () => {
+      thread = undefined;
+      holder?.socket.close(THREAD_ENDED);
+    });
+    thread = started;
+    return started;
+  }
+
+  function post(message: ThreadRequest): void {
+    ensureThread().postMessage(message);
+  }
+
+  async function handleSocket(socket: WebSocket): Promise<void> {
+    socket.on("error", () => socket.terminate());
+    if (!(await holdDatabase(socket)) || isClosed) {
+      socket.close(LOCKED_CLOSE_CODE);
+      return;
+    }
+    const page = ++lastPage;
+    holder = { socket, page };
+    socket.on("message", (request: Buffer) => post({ action: "answer", page, request }));
+    socket.on("close", () => {
+      if (holder?.page === page) holder = undefined;
+      if (thread) post({ action: "leave", page });
+    });
+    post({ action: "enter", page });
+  }
+
+  async function close(): Promise<void> {
+    isClosed = true;
+    holder?.socket.close();
+    const ending = thread;
+    if (!ending) return;
+    const ended = once(ending, "exit", { signal: AbortSignal.timeout(CLOSE_LIMIT_MS) });
+    post({ action: "end", page: 0 });
+    await ended.catch(() => ending.terminate());
+  }
+
+  return { handleSocket: (socket) => void handleSocket(socket), close };
+}
+
+/** The thread needs the loader for TypeScript that runs the host itself. */
+function startThread(dataFolder: string): Worker {
+  const loader = pathToFileURL(createRequire(import.meta.url).resolve("tsx")).href;
+  const workerData: ThreadData = { dataFolder };
+  return new Worker(new URL("./thread.ts", import.meta.url), { workerData, execArgv: ["--import", loader] });
+}

@@ -1,0 +1,54 @@
+import { decodeRequest, encodeError, encodeResults } from "./codec";
+import { EMPTY_RESULT, runBatch, type SqliteDatabase, type StatementResult } from "./statements";
+
+export interface DatabaseSession {
+  /** Never throws: errors travel in the reply. */
+  answer(request: Uint8Array): Uint8Array<ArrayBuffer>;
+  /** Closes the file; SQLite rolls back an open transaction. */
+  close(): void;
+}
+
+/**
+ * Carries out one page's requests. Each names its file, so that after a broken connection the next request
+ * opens the file again.
+ */
+export function createDatabaseSession(openDatabase: (name: string) => SqliteDatabase): DatabaseSession {
+  let current: { name: string; database: SqliteDatabase } | undefined;
+
+  function close(): void {
+    const closing = current;
+    current = undefined;
+    closing?.database.close();
+  }
+
+  function use(name: string): SqliteDatabase {
+    if (current && current.name !== name) throw new Error(`${current.name} is still open`);
+    current ??= { name, database: openDatabase(name) };
+    return current.database;
+  }
+
+  function carryOut(request: Uint8Array): StatementResult[] {
+    const { action, database: name, commands } = decodeRequest(request);
+    if (action === "close") {
+      close();
+      return [];
+    }
+    const database = use(name);
+    if (action === "batch") return runBatch(database, commands);
+    return commands.map(({ sql, params = [] }) => database.run(sql, params));
+  }
+
+  return {
+    answer(request) {
+      try {
+        const results = carryOut(request);
+        return encodeResults(results, current?.database.isInTransaction() ?? false);
+      } catch (error) {
+        return encodeError(error, current?.database.isInTransaction() ?? false);
+      }
+    },
+    close,
+  };
+}
+
+export const ROLLED_BACK_REPLY = () => encodeResults([EMPTY_RESULT], false);
