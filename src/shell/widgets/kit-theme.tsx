@@ -1,5 +1,5 @@
 import type { ComponentProps, ComponentType, ReactNode } from "react";
-import { MD3DarkTheme, MD3LightTheme, type MD3Theme, PaperProvider, useTheme } from "react-native-paper";
+import { MD3DarkTheme, MD3LightTheme, type MD3Theme, overlay, PaperProvider, useTheme } from "react-native-paper";
 import { Icon, type IconName } from "./icons";
 
 export type ElevationLevel = "level0" | "level1" | "level2" | "level3" | "level4" | "level5";
@@ -19,6 +19,17 @@ export type AppTheme = Omit<MD3Theme, "colors"> & { colors: ThemeColors };
 
 export const BASE_LIGHT_THEME = MD3LightTheme;
 export const BASE_DARK_THEME = MD3DarkTheme;
+
+/** Asks the kit's own parser, which knows fewer notations than the browser ("RED" is none of them). */
+export function isKitColor(color: unknown): color is string {
+  if (typeof color !== "string" || color === "") return false;
+  try {
+    overlay(1, color);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 const KIT_SETTINGS: ComponentProps<typeof PaperProvider>["settings"] = {
   rippleEffectEnabled: false,

@@ -1,0 +1,63 @@
+import { t } from "./locale";
+
+export interface NumberFormatOptions {
+  minimumFractionDigits?: number;
+  maximumFractionDigits?: number;
+}
+
+export interface MoneyFormatOptions {
+  currency?: string;
+}
+
+/** Building one costs far more than using it, and a list of receipts formats hundreds of amounts. */
+const formatters = new Map<string, Intl.NumberFormat>();
+
+export function formatNumber(value: number | string, options: NumberFormatOptions = {}): string {
+  const number = toFiniteNumber(value);
+  const { minimumFractionDigits = 2, maximumFractionDigits = 2 } = options;
+  try {
+    return getFormatter(minimumFractionDigits, maximumFractionDigits).format(number);
+  } catch {
+    return number.toFixed(Math.max(0, maximumFractionDigits));
+  }
+}
+
+export function formatMoney(amount: number | string, options: MoneyFormatOptions = {}): string {
+  const number = toFiniteNumber(amount);
+  const money = fillMoneyTemplate(formatNumber(Math.abs(number)), options);
+  return number < 0 ? `\u2212${money}` : money;
+}
+
+/** What the money template of the currency puts around the amount. */
+export function currencySymbol(options: MoneyFormatOptions = {}): string {
+  const zero = formatNumber(0);
+  const money = fillMoneyTemplate(zero, options);
+  return money.includes(zero) ? money.replace(zero, "").trim() : "€";
+}
+
+export function decimalSeparator(): string {
+  return t("format.decimal", ".").trim() || ".";
+}
+
+function fillMoneyTemplate(amount: string, options: MoneyFormatOptions): string {
+  const currency = String(options.currency ?? "").trim() || "EUR";
+  return currency === "EUR"
+    ? t("format.money", "€{{amount}}", { amount })
+    : t("format.moneyOther", "{{currency}} {{amount}}", { currency, amount });
+}
+
+function getFormatter(minimumFractionDigits: number, maximumFractionDigits: number): Intl.NumberFormat {
+  const locale = t("format.numberLocale", "en-US").trim() || "en-US";
+  const key = `${locale}|${minimumFractionDigits}|${maximumFractionDigits}`;
+  let formatter = formatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.NumberFormat(locale, { minimumFractionDigits, maximumFractionDigits });
+    formatters.set(key, formatter);
+  }
+  return formatter;
+}
+
+function toFiniteNumber(value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : 0;
+}
