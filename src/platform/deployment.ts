@@ -7,6 +7,12 @@ export interface Deployment {
   epsonTseSecretKey: string;
   /** Host secret key that is tried when a TSE accepts neither the stored nor the delivered one. */
   epsonTseFallbackSecretKey: string;
+  /** Issued by the card service for this application; empty: no card readers that log in with it. */
+  sumUpAffiliateKey: string;
+  /** Cloud TSE of a demo installation, used for TSE settings left blank. */
+  demoTseServerHost: string;
+  demoTseServerPort: string;
+  demoTseBindPin: string;
 }
 
 export const DEFAULT_DEPLOYMENT: Deployment = {
@@ -14,7 +20,26 @@ export const DEFAULT_DEPLOYMENT: Deployment = {
   websiteUrl: "",
   epsonTseSecretKey: "TRIVALDO",
   epsonTseFallbackSecretKey: "QUMBHACR",
+  sumUpAffiliateKey: "",
+  demoTseServerHost: "",
+  demoTseServerPort: "",
+  demoTseBindPin: "",
 };
+
+/** Checks a deployment file's content; a misspelt field must not silently leave its default in force. */
+export function parseDeployment(content: unknown): Partial<Deployment> {
+  if (typeof content !== "object" || content === null || Array.isArray(content)) {
+    throw new Error("Ein JSON-Objekt wird erwartet.");
+  }
+  for (const [name, value] of Object.entries(content)) {
+    if (!Object.hasOwn(DEFAULT_DEPLOYMENT, name)) {
+      throw new Error(`Unbekanntes Feld "${name}". Möglich sind: ${Object.keys(DEFAULT_DEPLOYMENT).join(", ")}.`);
+    }
+    const expected = typeof DEFAULT_DEPLOYMENT[name as keyof Deployment];
+    if (typeof value !== expected) throw new Error(`Das Feld "${name}" muss vom Typ ${expected} sein.`);
+  }
+  return content;
+}
 
 let deployment: Deployment = DEFAULT_DEPLOYMENT;
 

@@ -1,0 +1,29 @@
+/** How setting values are written as text. A field of `undefined` was not given and stays as it is stored. */
+
+/** Fields of a save: each may be left out; null empties it. */
+export type Given<Fields> = { [Field in keyof Fields]?: Fields[Field] | null };
+
+export function toFlagText(flag: boolean | null | undefined): string | undefined {
+  return flag === undefined ? undefined : flag ? "1" : "0";
+}
+
+export function toTrimmedText(value: string | null | undefined): string | undefined {
+  return value === undefined ? undefined : (value ?? "").trim();
+}
+
+export function isBlank(value: string | null | undefined): boolean {
+  return !value?.trim();
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** Undefined for text that is no JSON: stored settings may come from an import. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
