@@ -1,0 +1,21 @@
+export const pos = {
+  appName: "Kolvani",
+  search: "Suche",
+  closeSearch: "Suche schließen",
+  printer: "Drucker",
+  backups: "Datensicherungen",
+  customerDisplay: "Kundendisplay",
+  dailyReconciliation: "Tagesabschluss",
+  settings: "Einstellungen",
+  fogStackTest: "Nebel-Stapeltest",
+  fogStackTestHint: "Unten: Hintergrund · Mitte: Nebel · Oben: Vordergrund",
+  fogStackBulkSeed: "1500×100 Belege erstellen + abschließen",
+  fogStackBulkSeedHint:
+    "Startet und beendet für jeden Beleg eine echte TSE-Transaktion, nimmt zufällige Artikel aus dem Katalog und macht nach jedem Stapel einen Tagesabschluss.",
+  close: "Schließen",
+  tseStartFailed: "TSE-Transaktion konnte nicht gestartet werden",
+  cannotOpenReceipt: "Beleg kann nicht geöffnet werden",
+  cannotModifyReceipt: "Beleg kann nicht geändert werden",
+  cannotParkReceipt: "Beleg kann nicht geparkt werden",
+  cannotCancelReceipt: "Beleg kann nicht storniert werden",
+};
