@@ -124,6 +124,11 @@ export function normalizeLineQty(qty: unknown): number {
   return toFiniteNumber(qty) || 1;
 }
 
+/** Quantities may be weights; sums of them carry binary dust that must not leave a line behind. */
+export function roundQty(qty: number): number {
+  return Math.round(qty * 1e6) / 1e6 + 0;
+}
+
 /** Steps across 0, never onto it. */
 export function stepLineQty(qty: unknown, delta: unknown): number {
   const step = toNumber(delta);

@@ -1,0 +1,47 @@
+import { initDatabase } from "../storage/database";
+import { DEFAULT_RECEIPT_NUMBER_LENGTH, getBaseInfoSettings } from "../storage/settings/base-info";
+import { BASE_INFO_KEYS, getSetting, setSetting } from "../storage/settings-store";
+
+const FIRST_PROBE = 10;
+const MAX_PROBE = 1000;
+
+export function formatReceiptId(prefix: unknown, number: unknown, length: unknown): string {
+  const digits = Math.max(1, Math.trunc(Number(length)) || DEFAULT_RECEIPT_NUMBER_LENGTH);
+  return `${prefix ?? ""}${String(Math.max(0, Math.trunc(Number(number)) || 0)).padStart(digits, "0")}`;
+}
+
+export function getReceiptIdSettings(): { receiptPrefix: string; receiptNumberLength: number } {
+  const { receiptPrefix, receiptNumberLength } = getBaseInfoSettings();
+  const length = Number.parseInt(receiptNumberLength, 10) || DEFAULT_RECEIPT_NUMBER_LENGTH;
+  return { receiptPrefix, receiptNumberLength: Math.max(1, length) };
+}
+
+/** The id that the next receipt gets; nothing is written. */
+export function peekNextReceiptId(): string {
+  return findNextReceiptId().id;
+}
+
+/** The number counts as used from here on, also when its receipt is never stored. */
+export function takeNextReceiptId(): string {
+  const { id, number } = findNextReceiptId();
+  setSetting(BASE_INFO_KEYS.receiptNextNumber, String(number));
+  return id;
+}
+
+/** A counter that was set back, or a prefix that was used before, meets existing receipts: those numbers are skipped. */
+function findNextReceiptId(): { id: string; number: number } {
+  const { receiptPrefix, receiptNumberLength } = getReceiptIdSettings();
+  let number = Math.max(0, Number.parseInt(getSetting(BASE_INFO_KEYS.receiptNextNumber), 10) || 0) + 1;
+  for (let probe = FIRST_PROBE; ; probe = MAX_PROBE) {
+    const ids = Array.from({ length: probe }, (_, offset) =>
+      formatReceiptId(receiptPrefix, number + offset, receiptNumberLength),
+    );
+    const { rows } = initDatabase().execute("SELECT id FROM receipts WHERE id IN (SELECT value FROM json_each(?))", [
+      JSON.stringify(ids),
+    ]);
+    const used = new Set(rows._array.map((row) => row.id));
+    const free = ids.findIndex((id) => !used.has(id));
+    if (free >= 0) return { id: ids[free]!, number: number + free };
+    number += probe;
+  }
+}

@@ -1,0 +1,190 @@
+import type { SqlValue } from "../platform/sqlite";
+import { initDatabase, runInTransaction } from "../storage/database";
+import { getBaseInfoSettings } from "../storage/settings/base-info";
+import { isTseConfigured } from "../storage/settings/tse";
+import { cashChange, roundToCents, toNumber } from "./money";
+import { takeNextReceiptId } from "./receipt-id";
+import { getReceipt } from "./receipt-queries";
+import {
+  mapReceiptRow,
+  RECEIPT_ROW_COLUMNS,
+  type ReceiptColumn,
+  ReceiptNotMutableError,
+  TseNotPairedError,
+} from "./receipt-store";
+import { assertReturnsWithinSold } from "./return-limits";
+import { isReceiptInCheckout, listReceiptsInCheckout } from "./running-checkouts";
+import type { Receipt, ReceiptLine, ReceiptStatus } from "./types";
+
+export { peekNextReceiptId } from "./receipt-id";
+
+/** What a write of content gives; callers take it from `receiptWriteArgs`. */
+export interface ReceiptContent {
+  id: string;
+  currency?: string;
+  total?: number;
+  lines?: ReceiptLine[];
+}
+
+type Changes = { [Column in ReceiptColumn]?: SqlValue };
+
+export function resolveReceiptCurrency(): string {
+  return getBaseInfoSettings().currency.trim() || "EUR";
+}
+
+/** Totals are stored as they are paid, so that sums over stored receipts equal the drawer. */
+function contentChanges({ currency, total, lines }: ReceiptContent) {
+  return {
+    currency: currency?.trim() || resolveReceiptCurrency(),
+    total: roundToCents(total),
+    lines_json: JSON.stringify(lines ?? []),
+  } satisfies Changes;
+}
+
+/**
+ * Changes a receipt only while it has one of the statuses, so that of two flows on one receipt just one wins.
+ * A receipt that another flow has paid is handed back as it is stored instead of an error.
+ */
+function changeReceipt(id: string, statuses: readonly ReceiptStatus[], changes: Changes): Receipt {
+  // The lines just sent needn't come back: with hundreds of them that is most of the row.
+  const returned = RECEIPT_ROW_COLUMNS.filter((column) => !(column === "lines_json" && column in changes));
+  const columns = Object.keys(changes);
+  const { rows } = initDatabase().execute(
+    `UPDATE receipts SET ${columns.map((column) => `${column} = ?`).join(", ")}
+     WHERE id = ? AND status IN (${statuses.map((status) => `'${status}'`).join(", ")}) RETURNING ${returned.join(", ")}`,
+    [...Object.values(changes), id],
+  );
+  const row = rows.item(0);
+  if (row) return mapReceiptRow("lines_json" in changes ? { ...row, lines_json: changes.lines_json ?? null } : row);
+  return paidReceiptOrRefuse(id);
+}
+
+function paidReceiptOrRefuse(id: string): Receipt {
+  const stored = getReceipt(id);
+  if (stored?.status === "paid") return stored;
+  throw new ReceiptNotMutableError();
+}
+
+/** For the cashier's changes: they wait until a running checkout has ended. */
+function changeIdleReceipt(id: string, statuses: readonly ReceiptStatus[], changes: Changes): Receipt {
+  if (isReceiptInCheckout(id)) return paidReceiptOrRefuse(id);
+  return changeReceipt(id, statuses, changes);
+}
+
+/** Whoever opens a receipt for sale starts its TSE transaction afterwards. */
+export function createOpenReceipt(): Receipt {
+  if (!isTseConfigured()) throw new TseNotPairedError();
+  const { rows } = initDatabase().execute(
+    `INSERT INTO receipts (id, status, currency, total, lines_json, created_at)
+     VALUES (?, 'open', ?, 0, '[]', ?) RETURNING ${RECEIPT_ROW_COLUMNS.join(", ")}`,
+    [takeNextReceiptId(), resolveReceiptCurrency(), new Date().toISOString()],
+  );
+  return mapReceiptRow(rows.item(0)!);
+}
+
+/** `returnOf` and `externalOrderNumber` are written only when given; an empty one clears the column. */
+export function updateOpenReceiptContent(
+  content: ReceiptContent & { returnOf?: string | null; externalOrderNumber?: string | null },
+): Receipt {
+  const { id, lines, returnOf, externalOrderNumber } = content;
+  assertReturnsWithinSold(id, lines, returnOf);
+  return changeIdleReceipt(id, ["open"], {
+    ...contentChanges(content),
+    ...(returnOf === undefined ? {} : { return_of: returnOf || null }),
+    ...(externalOrderNumber === undefined ? {} : { external_order_number: externalOrderNumber || null }),
+  });
+}
+
+export function parkReceipt(content: ReceiptContent): Receipt {
+  return changeIdleReceipt(content.id, ["open"], { status: "parked", ...contentChanges(content) });
+}
+
+export function unparkReceipt(id: string): Receipt {
+  return changeReceipt(id, ["parked"], { status: "open" });
+}
+
+/** A card payment is under way from here on. */
+export function startReceiptCheckout(content: ReceiptContent): Receipt {
+  assertReturnsWithinSold(content.id, content.lines);
+  return changeReceipt(content.id, ["open"], { status: "pending", ...contentChanges(content) });
+}
+
+/** Back to the cashier after a card payment that came to nothing; whatever else was open meanwhile is parked. */
+export function reopenReceiptFromCheckout(id: string): Receipt {
+  return runInTransaction(() => {
+    const reopened = changeReceipt(id, ["pending"], { status: "open", completed_at: null });
+    if (reopened.status !== "open") return reopened;
+    initDatabase().execute(
+      `UPDATE receipts SET status = 'parked'
+       WHERE status = 'open' AND id <> ? AND id NOT IN (SELECT value FROM json_each(?))`,
+      [id, JSON.stringify(listReceiptsInCheckout())],
+    );
+    return reopened;
+  });
+}
+
+/** Paid by card. The content was written when the card checkout began. */
+export function finalizeReceipt({ id, completedAt }: { id: string; completedAt?: string }): Receipt {
+  return changeReceipt(id, ["pending", "open", "parked"], {
+    status: "paid",
+    completed_at: completedAt ?? new Date().toISOString(),
+    payment_method: "card",
+  });
+}
+
+export interface CompletedContent extends ReceiptContent {
+  completedAt?: string;
+}
+
+export function completeCashReceipt(
+  content: CompletedContent & { cashGiven?: number | string | null; cashChange?: number | string | null },
+): Receipt {
+  assertReturnsWithinSold(content.id, content.lines);
+  const given = amountOrNull(content.cashGiven);
+  const changeGiven = amountOrNull(content.cashChange);
+  return changeReceipt(content.id, ["open"], {
+    status: "paid",
+    completed_at: content.completedAt ?? new Date().toISOString(),
+    ...contentChanges(content),
+    payment_method: "cash",
+    cash_given: given,
+    cash_change: changeGiven ?? (given === null ? null : cashChange(content.total, given)),
+  });
+}
+
+export function completeInvoiceReceipt(content: CompletedContent): Receipt {
+  assertReturnsWithinSold(content.id, content.lines);
+  return changeReceipt(content.id, ["open"], {
+    status: "paid",
+    completed_at: content.completedAt ?? new Date().toISOString(),
+    ...contentChanges(content),
+    payment_method: "invoice",
+    cash_given: 0,
+    cash_change: 0,
+  });
+}
+
+export function cancelReceipt(content: CompletedContent): Receipt {
+  return changeIdleReceipt(content.id, ["open"], {
+    status: "cancelled",
+    completed_at: content.completedAt ?? new Date().toISOString(),
+    ...contentChanges(content),
+  });
+}
+
+export function setReceiptCustomer(id: string, customerNumber: string | null): Receipt {
+  return changeIdleReceipt(id, ["open"], { customer_id: String(customerNumber ?? "").trim() || null });
+}
+
+export function dropReceiptCustomer(id: string): Receipt {
+  return setReceiptCustomer(id, null);
+}
+
+/** No flow leaves a receipt in "failed" any more; older databases may hold some. */
+export function reopenFailedCheckoutReceipts(): void {
+  initDatabase().execute("UPDATE receipts SET status = 'open', completed_at = NULL WHERE status = 'failed'");
+}
+
+function amountOrNull(amount: number | string | null | undefined): number | null {
+  return amount == null || amount === "" ? null : roundToCents(toNumber(amount));
+}

@@ -1,0 +1,89 @@
+import type { SqlValue } from "../platform/sqlite";
+import { initDatabase } from "../storage/database";
+import { toNumber } from "./money";
+import type { ReceiptListRow, ReceiptPage } from "./types";
+
+/** One row whose lines can't be read must not cost the whole page. */
+const RECEIPT_LIST_SELECT = `SELECT l.id, l.status, l.currency, l.total,
+  l.created_at AS createdAt, l.completed_at AS completedAt, l.payment_method AS paymentMethod,
+  NULLIF(l.customer_id, '') AS customerNumber, NULLIF(l.external_order_number, '') AS externalOrderNumber,
+  NULLIF(l.return_of, '') AS returnOf,
+  CASE WHEN json_valid(l.lines_json) THEN json_array_length(l.lines_json) ELSE 0 END AS lineCount,
+  CASE WHEN TRIM(COALESCE(l.tse_finish_json, '')) NOT IN ('', 'null') THEN 1 END AS tseFinish,
+  NULLIF(TRIM(l.tse_error), '') AS tseError,
+  EXISTS (SELECT 1 FROM receipts r
+    WHERE r.return_of = l.id AND r.status IN ('open', 'parked', 'pending', 'paid')) AS hasReturns
+  FROM receipts l`;
+
+/** Base64 holds any short word sooner or later, so pictures inside the lines are left out of the search. */
+const SEARCHED_LINES = `CASE WHEN instr(l.lines_json, '"data:') > 0 AND json_valid(l.lines_json)
+  THEN (SELECT group_concat(CASE WHEN line.type = 'object'
+      THEN json_replace(line.value, '$.imageUri', NULL) ELSE line.value END)
+    FROM json_each(l.lines_json) AS line)
+  ELSE l.lines_json END`;
+
+const CLOSED_OR_CREATED = "COALESCE(l.completed_at, l.created_at)";
+const NEWEST_CLOSED_FIRST = `${CLOSED_OR_CREATED} DESC, l.created_at DESC, l.id DESC`;
+const BROWSED_STATUSES = "l.status IN ('open', 'pending', 'paid', 'cancelled')";
+
+export interface ReceiptPageQuery {
+  terms?: readonly string[];
+  /** Limits the search alone. */
+  sinceIso?: string | null;
+  parkedOnly?: boolean;
+  reconciliationId?: number | null;
+  limit?: number;
+  offset?: number;
+}
+
+interface Selection {
+  condition: string;
+  params: SqlValue[];
+  order: string;
+}
+
+export function pageLimits(limit: unknown, offset: unknown): { limit: number; offset: number } {
+  return {
+    limit: Math.max(1, Math.trunc(toNumber(limit)) || 40),
+    offset: Math.max(0, Math.trunc(toNumber(offset))),
+  };
+}
+
+function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: ReceiptPageQuery): Selection {
+  if (terms.length > 0) {
+    const conditions = terms.map(() => `(l.id LIKE ? OR ${SEARCHED_LINES} LIKE ?)`);
+    const params: SqlValue[] = terms.flatMap((term) => {
+      const pattern = `%${String(term).replace(/[%_]/g, "")}%`;
+      return [pattern, pattern];
+    });
+    if (sinceIso) {
+      conditions.unshift(`${CLOSED_OR_CREATED} >= ?`);
+      params.unshift(sinceIso);
+    }
+    return { condition: [BROWSED_STATUSES, ...conditions].join(" AND "), params, order: NEWEST_CLOSED_FIRST };
+  }
+  if (parkedOnly) {
+    return { condition: "l.status IN ('parked', 'pending')", params: [], order: "l.created_at DESC, l.id DESC" };
+  }
+  if (reconciliationId == null) {
+    return {
+      condition: `l.reconciliation_id IS NULL AND ${BROWSED_STATUSES}`,
+      params: [],
+      order: NEWEST_CLOSED_FIRST,
+    };
+  }
+  return { condition: "l.reconciliation_id = ?", params: [reconciliationId], order: NEWEST_CLOSED_FIRST };
+}
+
+export async function queryReceiptsPage(query: ReceiptPageQuery = {}): Promise<ReceiptPage> {
+  const { limit, offset } = pageLimits(query.limit, query.offset);
+  const { condition, params, order } = selectionFor(query);
+  // The page's columns are worked out for its own rows only, not for all that are sorted.
+  const { rows } = await initDatabase().executeAsync(
+    `${RECEIPT_LIST_SELECT} WHERE l.id IN (SELECT l.id FROM receipts l WHERE ${condition} ORDER BY ${order} LIMIT ? OFFSET ?)
+     ORDER BY ${order}`,
+    [...params, limit + 1, offset],
+  );
+  const items = rows._array as unknown as ReceiptListRow[];
+  return { items: items.slice(0, limit), hasMore: items.length > limit };
+}

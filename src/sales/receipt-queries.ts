@@ -1,0 +1,209 @@
+import { t } from "../i18n/index";
+import type { SqlRow, SqlValue } from "../platform/sqlite";
+import { initDatabase } from "../storage/database";
+import { toNumber } from "./money";
+import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-store";
+import type { Receipt, ReceiptStatus, ReceiptTseStart, SyncOrder } from "./types";
+
+export { queryReceiptsPage, type ReceiptPageQuery } from "./receipt-page";
+
+const CLOSED_OR_CREATED = "COALESCE(completed_at, created_at)";
+const OPEN_PERIOD = "reconciliation_id IS NULL AND status IN ('open', 'parked', 'pending', 'paid', 'cancelled')";
+
+export interface ListOptions {
+  limit?: number;
+}
+
+function selectReceipts(rest: string, params: readonly SqlValue[] = []): Receipt[] {
+  return initDatabase()
+    .execute(`${RECEIPT_SELECT} ${rest}`, params)
+    .rows._array.map((row) => mapReceiptRow(row));
+}
+
+function selectReceipt(rest: string, params: readonly SqlValue[] = []): Receipt | null {
+  return selectReceipts(`${rest} LIMIT 1`, params)[0] ?? null;
+}
+
+function countReceipts(condition: string): number {
+  const { rows } = initDatabase().execute(`SELECT COUNT(*) AS count FROM receipts WHERE ${condition}`);
+  return toNumber(rows.item(0)?.count);
+}
+
+function limitOf(limit: unknown, standard: number): number {
+  return Math.max(1, Math.trunc(toNumber(limit)) || standard);
+}
+
+export function getReceipt(id: string): Receipt | null {
+  return selectReceipt("WHERE id = ?", [String(id)]);
+}
+
+export function loadOpenReceipt(): Receipt | null {
+  return selectReceipt("WHERE status = 'open' ORDER BY created_at DESC");
+}
+
+/** Only of the open period: after a day closing there is none. */
+export function loadLastPaidReceipt(): Receipt | null {
+  return selectReceipt("WHERE status = 'paid' AND reconciliation_id IS NULL ORDER BY completed_at DESC");
+}
+
+/** By order number or receipt id; one that wasn't cancelled comes first, then the newest. */
+export function findReceiptByExternalOrderNumber(text: string | null | undefined): Receipt | null {
+  const wanted = String(text ?? "").trim();
+  if (!wanted) return null;
+  return selectReceipt(
+    `WHERE external_order_number = ?1 COLLATE NOCASE OR id = ?1 COLLATE NOCASE
+     ORDER BY status = 'cancelled', created_at DESC`,
+    [wanted],
+  );
+}
+
+export function findReceiptForOrder(order: SyncOrder | null | undefined): Receipt | null {
+  const external = String(order?.externalOrderNumber ?? "").trim();
+  const number = String(order?.orderNumber ?? "").trim();
+  const found = findReceiptByExternalOrderNumber(external);
+  if (found || number.toLowerCase() === external.toLowerCase()) return found;
+  return findReceiptByExternalOrderNumber(number);
+}
+
+export function listReceipts({ limit, status }: ListOptions & { status?: ReceiptStatus } = {}): Receipt[] {
+  const condition = status ? "WHERE status = ?" : "";
+  const params = status ? [status] : [];
+  return selectReceipts(`${condition} ORDER BY created_at DESC LIMIT ?`, [...params, limitOf(limit, 200)]);
+}
+
+export function listParkedReceipts({ limit }: ListOptions = {}): Receipt[] {
+  return selectReceipts("WHERE status IN ('parked', 'pending') ORDER BY created_at DESC LIMIT ?", [
+    limitOf(limit, 100),
+  ]);
+}
+
+export function listReceiptsSinceLastReconciliation({ limit }: ListOptions = {}): Receipt[] {
+  return selectReceipts(`WHERE ${OPEN_PERIOD} ORDER BY ${CLOSED_OR_CREATED} DESC LIMIT ?`, [limitOf(limit, 200)]);
+}
+
+export function countParkedReceipts(): number {
+  return countReceipts("status IN ('parked', 'pending')");
+}
+
+export function countReceiptsSinceLastReconciliation(): number {
+  return countReceipts(OPEN_PERIOD);
+}
+
+/** In any status: who counts returns leaves the cancelled ones out. */
+export function listReturnsOfReceipts(ids: readonly string[]): Receipt[] {
+  const wanted = [...new Set(ids.map((id) => String(id ?? "").trim()))].filter(Boolean);
+  if (wanted.length === 0) return [];
+  return selectReceipts(
+    `WHERE return_of IN (SELECT value FROM json_each(?)) ORDER BY ${CLOSED_OR_CREATED}, created_at, id`,
+    [JSON.stringify(wanted)],
+  );
+}
+
+export function listReturnsOfReceipt(id: string): Receipt[] {
+  return listReturnsOfReceipts([id]);
+}
+
+/** The SQL twin of `receiptHasArticles`: receipts without an article are never uploaded and must not fill up the list. */
+const HAS_ARTICLES = `EXISTS (
+  SELECT 1 FROM json_each(CASE WHEN json_valid(lines_json) THEN lines_json ELSE '[]' END) AS line
+  WHERE CASE WHEN line.type = 'object' THEN
+    CAST(json_extract(line.value, '$.qty') AS REAL) <> 0
+    AND (TRIM(COALESCE(json_extract(line.value, '$.productId'), '')) <> ''
+      OR CAST(COALESCE(json_extract(line.value, '$.price'), 0) AS REAL) <> 0)
+  END)`;
+
+export function listUnsyncedPaidReceipts({ limit }: ListOptions = {}): Receipt[] {
+  return selectReceipts(
+    `WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0')) AND ${HAS_ARTICLES}
+     ORDER BY ${CLOSED_OR_CREATED} LIMIT ?`,
+    [limitOf(limit, 50)],
+  );
+}
+
+export function receiptHasArticles(receipt: Pick<Receipt, "lines"> | null | undefined): boolean {
+  return (receipt?.lines ?? []).some(
+    (line) => toNumber(line.qty) !== 0 && (String(line.productId ?? "").trim() !== "" || toNumber(line.price) !== 0),
+  );
+}
+
+function setReceiptColumns(id: string, columns: Record<string, SqlValue>): Receipt | null {
+  const assignments = Object.keys(columns).map((column) => `${column} = ?`);
+  initDatabase().execute(`UPDATE receipts SET ${assignments.join(", ")} WHERE id = ?`, [
+    ...Object.values(columns),
+    String(id),
+  ]);
+  return getReceipt(id);
+}
+
+export function markReceiptSynced(id: string): Receipt | null {
+  return setReceiptColumns(id, { synced: "1" });
+}
+
+export function unmarkReceiptSynced(id: string): Receipt | null {
+  return setReceiptColumns(id, { synced: "0" });
+}
+
+/** What a TSE call needs to know of a receipt, as stored now. */
+export function getReceiptTseContext(
+  receiptOrId: Receipt | string | null | undefined,
+): { receipt: Receipt; transactionNumber: string | null; tseStart: ReceiptTseStart | null } | null {
+  const id = String((typeof receiptOrId === "object" ? receiptOrId?.id : receiptOrId) ?? "").trim();
+  const receipt = id ? getReceipt(id) : null;
+  if (!receipt) return null;
+  const { tseStart, tseTransactionNumber } = receipt;
+  const transactionNumber = (tseTransactionNumber || tseStart?.transactionNumber || "").trim() || null;
+  return { receipt, transactionNumber, tseStart };
+}
+
+export function saveReceiptTseStart(id: string, start: object): Receipt | null {
+  const answer = start as { transactionNumber?: unknown; transaction_number?: unknown } | null;
+  const transactionNumber = String(answer?.transactionNumber ?? answer?.transaction_number ?? "").trim();
+  if (!transactionNumber) {
+    throw new Error(t("errors.tseMissingTransactionNumber", "TSE start response is missing transactionNumber."));
+  }
+  return setReceiptColumns(id, {
+    tse_transaction_number: transactionNumber,
+    tse_start_json: JSON.stringify(start),
+  });
+}
+
+export function saveReceiptTseFinish(id: string, finish?: object | null, context?: object | null): Receipt | null {
+  return setReceiptColumns(id, {
+    tse_finish_json: JSON.stringify(finish ?? {}),
+    tse_context_json: JSON.stringify(context ?? {}),
+    tse_error: null,
+  });
+}
+
+export function clearReceiptTseStart(id: string): Receipt | null {
+  return setReceiptColumns(id, { tse_transaction_number: null, tse_start_json: null });
+}
+
+export function setReceiptTseError(id: string, error: string | null): Receipt | null {
+  return setReceiptColumns(id, { tse_error: String(error ?? "").trim() ? String(error) : null });
+}
+
+function listIds(condition: string, order: string, limit: unknown): string[] {
+  const { rows } = initDatabase().execute(`SELECT id FROM receipts WHERE ${condition} ORDER BY ${order} LIMIT ?`, [
+    limitOf(limit, 100),
+  ]);
+  return rows._array.map((row: SqlRow) => String(row.id)).filter(Boolean);
+}
+
+export function listOpenOrParkedMissingTseStart({ limit }: ListOptions = {}): string[] {
+  return listIds(
+    "status IN ('open', 'parked') AND (tse_transaction_number IS NULL OR tse_transaction_number = '')",
+    "created_at",
+    limit,
+  );
+}
+
+export function listPaidMissingTseFinish({ limit }: ListOptions = {}): string[] {
+  return listIds(
+    `status IN ('paid', 'cancelled')
+       AND (tse_finish_json IS NULL OR tse_finish_json = '' OR tse_finish_json = 'null')
+       AND (tse_error IS NULL OR tse_error = '')`,
+    "completed_at, created_at",
+    limit,
+  );
+}

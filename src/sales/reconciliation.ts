@@ -1,0 +1,191 @@
+import type { SqlRow, SqlValue } from "../platform/sqlite";
+import { setReportDue } from "../storage/app-store";
+import { initDatabase } from "../storage/database";
+import { getBaseInfoSettings } from "../storage/settings/base-info";
+import { getTseSettings } from "../storage/settings/tse";
+import { roundToCents, toNumber } from "./money";
+import { computePeriodMetrics } from "./period-metrics";
+import { resolveReceiptCurrency } from "./receipt-lifecycle";
+import { pageLimits } from "./receipt-page";
+import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-store";
+import { getSalesServices } from "./services";
+import type { OpenPeriodMetrics, Receipt, Reconciliation, ReconciliationReport } from "./types";
+
+const REPORT_DUE_AFTER_MS = 24 * 60 * 60 * 1000;
+const RECONCILIATION_BLOCKED = "RECONCILIATION_BLOCKED";
+const BLOCKING = "status IN ('open', 'parked', 'pending')";
+const CLOSEABLE = "reconciliation_id IS NULL AND status IN ('paid', 'cancelled')";
+
+async function select(sql: string, params: readonly SqlValue[] = []): Promise<SqlRow[]> {
+  return (await initDatabase().executeAsync(sql, params)).rows._array;
+}
+
+async function selectReceipts(rest: string, params: readonly SqlValue[] = []): Promise<Receipt[]> {
+  return (await select(`${RECEIPT_SELECT} ${rest}`, params)).map((row) => mapReceiptRow(row));
+}
+
+async function selectReconciliations(rest: string, params: readonly SqlValue[] = []): Promise<Reconciliation[]> {
+  const rows = await select(`SELECT id, created_at FROM reconciliations ${rest}`, params);
+  return rows.map((row) => ({ id: Number(row.id), createdAt: String(row.created_at) }));
+}
+
+async function countReceipts(condition: string): Promise<number> {
+  const [row] = await select(`SELECT COUNT(*) AS count FROM receipts WHERE ${condition}`);
+  return toNumber(row?.count);
+}
+
+let closing: Promise<Reconciliation> | null = null;
+
+/** A second press while the day is being closed gets the same closing, not an empty one after it. */
+export function createReconciliation(): Promise<Reconciliation> {
+  closing ??= closeDay().finally(() => {
+    closing = null;
+  });
+  return closing;
+}
+
+async function closeDay(): Promise<Reconciliation> {
+  const createdAt = new Date().toISOString();
+  const [inserted] = initDatabase().executeBatch([
+    {
+      sql: `INSERT INTO reconciliations (created_at)
+        SELECT ? WHERE NOT EXISTS (SELECT 1 FROM receipts WHERE ${BLOCKING}) RETURNING id`,
+      params: [createdAt],
+    },
+    {
+      sql: `UPDATE receipts SET reconciliation_id = last_insert_rowid()
+        WHERE ${CLOSEABLE} AND NOT EXISTS (SELECT 1 FROM receipts WHERE ${BLOCKING})`,
+    },
+  ]);
+  const row = inserted?.rows.item(0);
+  if (!row) throw Object.assign(new Error(RECONCILIATION_BLOCKED), { code: RECONCILIATION_BLOCKED });
+  await refreshReportDue();
+  // The statements hold the page; presses made meanwhile arrive only after this turn.
+  await new Promise((resolve) => setTimeout(resolve));
+  return { id: Number(row.id), createdAt };
+}
+
+/** Takings of earlier closings that lie in the drawer; movements and refunds count with their signs. */
+async function carriedCash(beforeId?: number): Promise<number> {
+  const [row] = await select(
+    `SELECT SUM(total) AS cash FROM receipts
+     WHERE status = 'paid' AND reconciliation_id IS NOT NULL AND (payment_method IS NULL OR payment_method = 'cash')
+     ${beforeId === undefined ? "" : "AND reconciliation_id < ?"}`,
+    beforeId === undefined ? [] : [beforeId],
+  );
+  return roundToCents(row?.cash);
+}
+
+export async function buildReconciliationReport(id: number | string): Promise<ReconciliationReport | null> {
+  const reconciliation = await getReconciliation(id);
+  if (!reconciliation) return null;
+  const [[previous], receipts, cashBalanceOld] = await Promise.all([
+    selectReconciliations("WHERE id < ? ORDER BY id DESC LIMIT 1", [reconciliation.id]),
+    listReceiptsForReconciliation(reconciliation.id),
+    carriedCash(reconciliation.id),
+  ]);
+  const { company, locationName, address, zip, city, revenueTaxId } = getBaseInfoSettings();
+  const signed = receipts.find((receipt) => receipt.status === "paid" && receipt.tseStart?.serialNumber);
+  return {
+    reconciliation,
+    previousReconciliation: previous ?? null,
+    currency: resolveReceiptCurrency(),
+    cashRegisterId: getTseSettings().cashRegisterId,
+    serial: getSalesServices().getTseSerial() || signed?.tseStart?.serialNumber || "",
+    company,
+    locationName,
+    address,
+    zip,
+    city,
+    revenueTaxId,
+    ...computePeriodMetrics(receipts, cashBalanceOld),
+  };
+}
+
+export async function buildOpenPeriodMetrics(): Promise<OpenPeriodMetrics> {
+  const [receipts, cashBalanceOld] = await Promise.all([
+    selectReceipts(`WHERE ${CLOSEABLE} ORDER BY COALESCE(completed_at, created_at)`),
+    carriedCash(),
+  ]);
+  return {
+    currency: resolveReceiptCurrency(),
+    receiptCount: receipts.length,
+    ...computePeriodMetrics(receipts, cashBalanceOld),
+  };
+}
+
+export function listReceiptsForReconciliation(id: number | string): Promise<Receipt[]> {
+  return selectReceipts("WHERE reconciliation_id = ? ORDER BY created_at DESC, id DESC", [toNumber(id)]);
+}
+
+export async function getReconciliation(id: number | string): Promise<Reconciliation | null> {
+  return (await selectReconciliations("WHERE id = ?", [toNumber(id)]))[0] ?? null;
+}
+
+export async function getLastReconciliation(): Promise<Reconciliation | null> {
+  return (await selectReconciliations("ORDER BY id DESC LIMIT 1"))[0] ?? null;
+}
+
+export function listReconciliations(page: { limit?: number; offset?: number } = {}): Promise<Reconciliation[]> {
+  const { limit, offset } = pageLimits(page.limit ?? 50, page.offset);
+  return selectReconciliations("ORDER BY id DESC LIMIT ? OFFSET ?", [limit, offset]);
+}
+
+export async function listReconciliationsPage({
+  monthsAgo = 0,
+  yearsAgo = 0,
+  ...page
+}: {
+  limit?: number;
+  offset?: number;
+  monthsAgo?: number;
+  yearsAgo?: number;
+} = {}): Promise<{ items: Reconciliation[]; hasMore: boolean }> {
+  const { limit, offset } = pageLimits(page.limit, page.offset);
+  const cutoff = historyLookbackCutoffIso(monthsAgo, yearsAgo);
+  const items = await selectReconciliations(
+    `${cutoff ? "WHERE created_at >= ?" : ""} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`,
+    [...(cutoff ? [cutoff] : []), limit + 1, offset],
+  );
+  return { items: items.slice(0, limit), hasMore: items.length > limit };
+}
+
+export function countBlockingReceipts(): Promise<number> {
+  return countReceipts(BLOCKING);
+}
+
+export function countUnreconciledCloseableReceipts(): Promise<number> {
+  return countReceipts(CLOSEABLE);
+}
+
+/** Open, parked and pending receipts count too, although a closing can't take them. */
+export async function getOldestUnreconciledReceipt(): Promise<{ createdAt: string } | null> {
+  const [row] = await select(
+    `SELECT created_at FROM receipts
+     WHERE reconciliation_id IS NULL AND status IN ('open', 'parked', 'pending', 'paid', 'cancelled')
+     ORDER BY created_at LIMIT 1`,
+  );
+  return row ? { createdAt: String(row.created_at) } : null;
+}
+
+/** False once a receipt has waited a whole day for its closing. */
+export async function isReconciliationIconOk(nowMs = Date.now()): Promise<boolean> {
+  const createdMs = Date.parse((await getOldestUnreconciledReceipt())?.createdAt ?? "");
+  return Number.isNaN(createdMs) || nowMs - createdMs < REPORT_DUE_AFTER_MS;
+}
+
+export async function refreshReportDue(nowMs = Date.now()): Promise<boolean> {
+  const isDue = !(await isReconciliationIconOk(nowMs));
+  setReportDue(isDue);
+  return isDue;
+}
+
+/** A day that the target month lacks runs over into the next one. */
+export function historyLookbackCutoffIso(monthsAgo: unknown = 0, yearsAgo: unknown = 0): string | null {
+  const [months, years] = [monthsAgo, yearsAgo].map((value) => Math.max(0, Math.floor(toNumber(value))));
+  if (!months && !years) return null;
+  const cutoff = new Date();
+  cutoff.setFullYear(cutoff.getFullYear() - (years ?? 0));
+  cutoff.setMonth(cutoff.getMonth() - (months ?? 0));
+  return cutoff.toISOString();
+}

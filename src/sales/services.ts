@@ -1,0 +1,55 @@
+import type { PaymentMethod, Receipt } from "./types";
+
+export interface CardPaymentResult {
+  /** The receipt that was paid: the reader may have been working on another one than asked for. */
+  receiptId: string;
+}
+
+export interface CardCheckoutOptions {
+  signal?: AbortSignal;
+  /** The reader has the payment; the receipt is pending now. */
+  onPollingStart?: (receiptId: string) => void;
+}
+
+/** What the sales core asks of the layers above it. They register themselves when they load. */
+export interface SalesServices {
+  startTseTransaction(receipt: Receipt): Promise<unknown>;
+  finishTseTransaction(receiptId: string, paymentClass: PaymentMethod): Promise<unknown>;
+  /** Serial of the TSE in use; empty when unknown. */
+  getTseSerial(): string;
+  enqueueReceiptBackup(receipt: Receipt): unknown;
+  requestOrderUpload(): Promise<unknown>;
+  runCardCheckout(
+    receipt: Receipt,
+    options: CardCheckoutOptions & { replaceReaderCheckout?: boolean },
+  ): Promise<CardPaymentResult>;
+  recheckCardPayment(
+    receiptId: string,
+    options: CardCheckoutOptions & { onReceiptSwitch?: (receipt: Receipt) => void },
+  ): Promise<CardPaymentResult>;
+}
+
+const notSetUp = (what: string) => () => Promise.reject(new Error(`${what} not set up`));
+
+const services: SalesServices = {
+  startTseTransaction: notSetUp("TSE signing is"),
+  finishTseTransaction: notSetUp("TSE signing is"),
+  getTseSerial: () => "",
+  enqueueReceiptBackup: () => undefined,
+  requestOrderUpload: notSetUp("Order upload is"),
+  runCardCheckout: notSetUp("Card payments are"),
+  recheckCardPayment: notSetUp("Card payments are"),
+};
+
+export function registerSalesServices(registered: Partial<SalesServices>): void {
+  Object.assign(services, registered);
+}
+
+export function getSalesServices(): Readonly<SalesServices> {
+  return services;
+}
+
+/** Selling never waits for the TSE: a start that fails here is made up for by the TSE engine. */
+export function startTseInBackground(receipt: Receipt, what: string): void {
+  services.startTseTransaction(receipt).catch((error) => console.error(`[TSE] Start ${what} failed:`, error));
+}
