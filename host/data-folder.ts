@@ -1,0 +1,34 @@
+import { chmodSync, mkdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+
+/** Long enough for a till that is just closing. */
+const LOCK_WAIT_MS = 2_000;
+
+export function defaultDataFolder(): string {
+  const home = homedir();
+  if (process.platform === "win32") return join(process.env.LOCALAPPDATA ?? join(home, "AppData", "Local"), "Kolvani");
+  if (process.platform === "darwin") return join(home, "Library", "Application Support", "Kolvani");
+  return join(process.env.XDG_DATA_HOME || join(home, ".local", "share"), "kolvani");
+}
+
+/** Held here, since a lock collected as garbage would be freed. */
+export let heldLock: Database.Database | undefined;
+
+/**
+ * Takes the folder for this process, so that a second start says so at once instead of opening a useless window.
+ * The system frees SQLite's file lock however a process ends; a file with a process number would outlive a power cut.
+ */
+export function takeDataFolder(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  chmodSync(folder, 0o700);
+  const lock = new Database(join(folder, "start.lock"), { timeout: LOCK_WAIT_MS });
+  try {
+    lock.exec("BEGIN EXCLUSIVE");
+  } catch (error) {
+    if ((error as { code?: string }).code !== "SQLITE_BUSY") throw error;
+    throw new Error(`Kolvani läuft schon mit dem Datenordner ${folder}.`);
+  }
+  heldLock = lock;
+}

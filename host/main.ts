@@ -1,0 +1,66 @@
+import { fileURLToPath } from "node:url";
+import { hasDisplay, openAppWindow } from "./app-window";
+import { takeDataFolder } from "./data-folder";
+import { hostModules } from "./modules";
+import { reportHostError } from "./modules/crash-report-url";
+import { parseStartOptions, type StartOptions, USAGE } from "./options";
+import { type RunningHost, startHost } from "./server";
+
+const USUAL_PORT = 4780;
+
+async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
+  const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
+  const options = { dataFolder, deployment, pageFolder, modules: hostModules };
+  try {
+    return await startHost({ ...options, port: port ?? USUAL_PORT });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+    if (port !== undefined) throw new Error(`Port ${port} ist belegt. Mit --port einen anderen wählen.`);
+    return startHost({ ...options, port: 0 });
+  }
+}
+
+function openWindow(host: RunningHost, dataFolder: string, stop: () => void): void {
+  const window = hasDisplay() ? openAppWindow(host.loginAddress(true), dataFolder) : undefined;
+  if (!window) {
+    console.log("Kein Fenster geöffnet (kein Bildschirm oder kein Chromium). Bitte die Adresse selbst öffnen.");
+    return;
+  }
+  window.on("error", (error) => console.error("Chromium startet nicht:", error.message));
+  window.on("exit", (code) => {
+    if (code === 0) stop();
+    else console.error(`Chromium endete mit Code ${code}. Die Kasse läuft weiter unter der Adresse oben.`);
+  });
+}
+
+async function main(): Promise<void> {
+  const options = parseStartOptions(process.argv.slice(2));
+  takeDataFolder(options.dataFolder);
+  const host = await listen(options);
+
+  // One module's stray error must not end the sale at the counter; the database lives in a thread of its own.
+  for (const event of ["uncaughtException", "unhandledRejection"]) {
+    process.on(event, (error) => {
+      console.error(error);
+      void reportHostError(error);
+    });
+  }
+
+  let isStopping = false;
+  const stop = () => {
+    if (isStopping) return;
+    isStopping = true;
+    void host.close().finally(() => process.exit(0));
+  };
+  process.on("SIGINT", stop);
+  process.on("SIGTERM", stop);
+
+  console.log(`Kolvani läuft: ${host.loginAddress()}`);
+  if (options.isOpening) openWindow(host, options.dataFolder, stop);
+}
+
+main().catch((error: Error & { code?: string }) => {
+  console.error(error.message);
+  if (error.code?.startsWith("ERR_PARSE_ARGS")) console.error(USAGE);
+  process.exit(1);
+});

@@ -1,0 +1,151 @@
+import { connect, type Socket } from "node:net";
+import { createMessageReader, type DeviceMessage, deviceRequests } from "./epson-device-wire";
+
+const CLOSING_LIMIT_MS = 1_000;
+const IN_USE_PAUSE_MS = 200;
+
+export class DeviceServiceError extends Error {
+  constructor(
+    message: string,
+    readonly code: string,
+    /** Whether the printer's device service had answered at all. */
+    readonly isPrinterReachable: boolean,
+  ) {
+    super(message);
+  }
+}
+
+export interface DeviceSession {
+  isOpen(): boolean;
+  operate(requestJson: string, timeoutMs: number): Promise<string>;
+  close(): Promise<void>;
+}
+
+/** The printer answers a little before this limit, so that its own reason arrives. */
+const ANSWER_GRACE_MS = 2_000;
+
+/** One connection that holds the printer's TSE. One request at a time: answers don't say which one they belong to. */
+export async function openDeviceSession(host: string, port: number, deadline: number): Promise<DeviceSession> {
+  const line = createLine(connect({ host, port, keepAlive: true, noDelay: true }));
+  try {
+    const greeting = await line.receive(["connect"], deadline, "CONNECT_FAILED");
+    await openTse(line, deadline);
+    return createSession(line, greeting.field("client_id") ?? "");
+  } catch (error) {
+    line.destroy();
+    throw error;
+  }
+}
+
+async function openTse(line: Line, deadline: number): Promise<void> {
+  for (let pauseMs = IN_USE_PAUSE_MS; ; pauseMs *= 2) {
+    line.send(deviceRequests.open());
+    const answer = await line.receive(["open_device"], deadline, "DEVICE_OPEN_TIMEOUT");
+    const code = answer.field("code") ?? "";
+    if (code === "OK") return;
+    // Another till holds the TSE for a moment; pauses of unequal length keep two tills from colliding for ever.
+    const nextPauseMs = pauseMs * (1 + Math.random());
+    if (code !== "DEVICE_IN_USE" || Date.now() + nextPauseMs > deadline) {
+      throw new DeviceServiceError(
+        `The printer's TSE could not be opened (${code})`,
+        code || "DEVICE_OPEN_ERROR",
+        true,
+      );
+    }
+    await new Promise((resolve) => setTimeout(resolve, nextPauseMs));
+  }
+}
+
+function createSession(line: Line, clientId: string): DeviceSession {
+  let sequence = 0;
+  return {
+    isOpen: line.isOpen,
+    async operate(requestJson, timeoutMs) {
+      line.send(deviceRequests.operate(++sequence, timeoutMs, requestJson));
+      try {
+        const answer = await line.receive(["device_data"], Date.now() + timeoutMs + ANSWER_GRACE_MS, "TSE_TIMEOUT");
+        const result = answer.field("resultdata");
+        if (result) return result;
+        const code = answer.field("code") || "NO_RESULT";
+        throw new DeviceServiceError(`The printer did not carry out the TSE request (${code})`, code, true);
+      } catch (error) {
+        // A late answer would pass for the answer to the next request.
+        if ((error as DeviceServiceError).code === "TSE_TIMEOUT") line.destroy();
+        throw error;
+      }
+    },
+    async close() {
+      const deadline = Date.now() + CLOSING_LIMIT_MS;
+      try {
+        line.send(deviceRequests.close());
+        await line.receive(["close_device"], deadline, "CLOSE_TIMEOUT");
+        line.send(deviceRequests.disconnect(clientId));
+        await line.receive(["disconnect"], deadline, "CLOSE_TIMEOUT");
+      } catch {
+        // The connection ends in any case.
+      }
+      line.destroy();
+    },
+  };
+}
+
+interface Line {
+  isOpen(): boolean;
+  send(message: Buffer): void;
+  receive(names: readonly string[], deadline: number, timeoutCode: string): Promise<DeviceMessage>;
+  destroy(): void;
+}
+
+function createLine(socket: Socket): Line {
+  let waiting: { names: readonly string[]; settle(outcome: DeviceMessage | Error): void } | undefined;
+  let failure: DeviceServiceError | undefined;
+  let hasAnswered = false;
+
+  const end = (reason: string, code: string) => {
+    failure ??= new DeviceServiceError(reason, code, hasAnswered);
+    waiting?.settle(failure);
+    socket.destroy();
+  };
+  const read = createMessageReader((message) => {
+    hasAnswered = true;
+    if (message.name === "error") {
+      const code = message.field("code") ?? "";
+      waiting?.settle(new DeviceServiceError(`The printer refused the request (${code})`, code, true));
+    } else if (waiting?.names.includes(message.name)) {
+      waiting.settle(message);
+    }
+  });
+  socket.on("data", (chunk: Buffer) => {
+    try {
+      read(chunk);
+    } catch (error) {
+      end((error as Error).message, "PROTOCOL_ERROR");
+    }
+  });
+  socket.on("error", (error) => end(`No connection to the printer: ${error.message}`, "CONNECT_FAILED"));
+  socket.on("close", () => end("The printer closed the connection", "CONNECTION_LOST"));
+
+  return {
+    isOpen: () => !failure,
+    send: (message) => void (failure || socket.write(message)),
+    receive(names, deadline, timeoutCode) {
+      return new Promise((resolve, reject) => {
+        if (failure) return reject(failure);
+        const timer = setTimeout(
+          () => waiting?.settle(new DeviceServiceError("The printer did not answer in time", timeoutCode, hasAnswered)),
+          Math.max(0, deadline - Date.now()),
+        );
+        waiting = {
+          names,
+          settle(outcome) {
+            clearTimeout(timer);
+            waiting = undefined;
+            if (outcome instanceof Error) reject(outcome);
+            else resolve(outcome);
+          },
+        };
+      });
+    },
+    destroy: () => end("The connection was closed", "CONNECTION_CLOSED"),
+  };
+}

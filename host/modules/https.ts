@@ -1,0 +1,161 @@
+import tls from "node:tls";
+import { Agent, type Dispatcher, request as send } from "undici";
+import type { HttpsClient, HttpsErrorCode, HttpsRequest } from "../../src/platform/https";
+
+const DEFAULT_TIMEOUT_MS = 20_000;
+const DEFAULT_MAX_BYTES = 256 * 1024 * 1024;
+const MAX_REDIRECTS = 5;
+const MAX_AGENTS = 20;
+const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
+const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
+/** What a request for one server must not carry to another. */
+const PRIVATE_HEADERS = new Set(["authorization", "cookie"]);
+
+interface Answer {
+  status: number;
+  headers: Record<string, string>;
+}
+
+interface Receiver {
+  onHead(answer: Answer): void;
+  onChunk(chunk: Buffer): void;
+}
+
+const agents = new Map<string, Agent>();
+
+/** One agent for each additional authority; its roots are read once and its connections are used again. */
+function agentFor(caCertificate = ""): Agent {
+  let agent = agents.get(caCertificate);
+  if (!agent) {
+    const secureContext = caCertificate
+      ? tls.createSecureContext({ ca: [...tls.rootCertificates, caCertificate] })
+      : undefined;
+    // The request's own limits hold; those of the library would cut long downloads and event streams.
+    agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 0, secureContext } });
+    if (agents.size >= MAX_AGENTS) agents.clear();
+    agents.set(caCertificate, agent);
+  }
+  return agent;
+}
+
+function fail(code: HttpsErrorCode, message: string, cause?: unknown): Error {
+  return Object.assign(new Error(message, { cause }), { code });
+}
+
+function describeFailure(error: unknown): Error {
+  const { message, code, errors } = error as NodeJS.ErrnoException & { errors?: Error[] };
+  // A name with several addresses fails with one error for each and no message of its own.
+  const reason = message || errors?.map((each) => each.message).join("; ") || String(error);
+  const text = code && !reason.includes(code) ? `${reason} (${code})` : reason;
+  return fail(/CERT|TLS|SSL|EPROTO|self.signed/i.test(text) ? "tls" : "network", text, error);
+}
+
+function joinHeaders(headers: Record<string, string | string[] | undefined>): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, [value ?? ""].flat().join(", ")]));
+}
+
+function checkAddress(url: URL): void {
+  if (url.protocol === "https:" || (url.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname))) return;
+  throw fail("network", `Only https addresses are allowed: ${url.origin}`);
+}
+
+async function sendFollowing(request: HttpsRequest, signal: AbortSignal): Promise<Dispatcher.ResponseData> {
+  let url = new URL(request.url);
+  let method = request.method ?? "GET";
+  let headers = request.headers ?? {};
+  let body = request.body;
+  for (let redirects = 0; ; redirects++) {
+    checkAddress(url);
+    const dispatcher = agentFor(request.caCertificate);
+    const response = await send(url, {
+      method: method as Dispatcher.HttpMethod,
+      headers,
+      body: body ?? null,
+      signal,
+      dispatcher,
+    });
+    const location = response.headers.location;
+    if (!request.followRedirects || !REDIRECT_STATUSES.has(response.statusCode) || !location) return response;
+    await response.body.dump();
+    if (redirects === MAX_REDIRECTS) throw fail("network", `More than ${MAX_REDIRECTS} redirects`);
+    const target = new URL(String(location), url);
+    if (target.origin !== url.origin) {
+      headers = Object.fromEntries(
+        Object.entries(headers).filter(([name]) => !PRIVATE_HEADERS.has(name.toLowerCase())),
+      );
+    }
+    if (response.statusCode === 303 || (response.statusCode < 303 && method === "POST")) {
+      method = "GET";
+      body = undefined;
+    }
+    url = target;
+  }
+}
+
+/** One exchange from connecting to the last byte of the body, under the request's limits. */
+async function exchange(request: HttpsRequest, receiver: Receiver): Promise<void> {
+  const controller = new AbortController();
+  let limit: Error | undefined;
+  const stop = (error: Error) => {
+    limit ??= error;
+    controller.abort();
+  };
+  const startTimer = (ms: number | undefined, message: string) =>
+    ms ? setTimeout(() => stop(fail("timeout", message)), ms) : undefined;
+
+  const { idleTimeoutMs } = request;
+  const timeoutMs = request.timeoutMs ?? (idleTimeoutMs ? undefined : DEFAULT_TIMEOUT_MS);
+  const total = startTimer(timeoutMs, `No complete answer within ${timeoutMs} ms`);
+  const idle = startTimer(idleTimeoutMs, `Nothing received for ${idleTimeoutMs} ms`);
+  const abort = () => stop(fail("aborted", "The request was aborted"));
+  if (request.signal?.aborted) abort();
+  request.signal?.addEventListener("abort", abort);
+
+  const maxBytes = request.maxBytes ?? DEFAULT_MAX_BYTES;
+  const isEndless = request.maxBytes === undefined && idleTimeoutMs !== undefined;
+  let receivedBytes = 0;
+  try {
+    const response = await sendFollowing(request, controller.signal);
+    receiver.onHead({ status: response.statusCode, headers: joinHeaders(response.headers) });
+    for await (const chunk of response.body as AsyncIterable<Buffer>) {
+      idle?.refresh();
+      receivedBytes += chunk.length;
+      if (receivedBytes > maxBytes && !isEndless) stop(fail("too-large", `The answer exceeds ${maxBytes} bytes`));
+      if (limit) throw limit;
+      receiver.onChunk(chunk);
+    }
+  } catch (error) {
+    if (limit) throw limit;
+    throw (error as { code?: string }).code === "network" ? error : describeFailure(error);
+  } finally {
+    clearTimeout(total);
+    clearTimeout(idle);
+    request.signal?.removeEventListener("abort", abort);
+  }
+}
+
+export const https = {
+  async request(request) {
+    let answer: Answer = { status: 0, headers: {} };
+    const chunks: Buffer[] = [];
+    await exchange(request, {
+      onHead: (head) => {
+        answer = head;
+      },
+      onChunk: (chunk) => chunks.push(chunk),
+    });
+    const body = Buffer.concat(chunks);
+    return { ...answer, body, text: () => body.toString("utf8") };
+  },
+
+  async stream(request, handlers) {
+    const decoder = new TextDecoder();
+    await exchange(request, {
+      onHead: ({ status, headers }) => handlers.onHead(status, headers),
+      onChunk: (chunk) => {
+        const text = decoder.decode(chunk, { stream: true });
+        if (text) handlers.onText(text);
+      },
+    });
+  },
+} satisfies HttpsClient;

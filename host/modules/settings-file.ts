@@ -1,0 +1,13 @@
+import type { SettingsFileModule } from "../../src/platform/settings-file";
+import { saveToDownloads } from "./downloads";
+
+/** Files that go to the downloads folder; the pickers belong to the page, where the user is. */
+export const settingsFile = {
+  async saveTextFile(text, fileName) {
+    return { fileName: await saveToDownloads(text, fileName), savedToPublicDownloads: true };
+  },
+  async saveBase64ChunksFile(chunks, fileName) {
+    const bytes = Buffer.concat(chunks.map((chunk) => Buffer.from(chunk, "base64")));
+    return { fileName: await saveToDownloads(bytes, fileName), savedToPublicDownloads: true };
+  },
+} satisfies Omit<SettingsFileModule, "pickTextFile">;

@@ -1,0 +1,6 @@
+import { buildChanged } from "./build.js";
+import { ensurePackages } from "./install.js";
+
+ensurePackages();
+await buildChanged(["host", "device"]);
+await import("../build/host/main.js");

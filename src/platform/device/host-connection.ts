@@ -1,0 +1,97 @@
+import { decodeMessage, encodeMessage, type HelloMessage, type HostMessage, type References } from "./wire";
+
+const CONNECT_TIMEOUT_MS = 10_000;
+
+export interface HostConnection {
+  deployment: Record<string, unknown>;
+  /** A module's methods as the host offers them; undefined when it has none of that name. */
+  module<Contract>(name: string): Contract | undefined;
+}
+
+interface PendingCall extends References {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+/** Resolves to undefined when another page holds the host. `onLost` runs when the host went away. */
+export function connectHost(onLost: () => void): Promise<HostConnection | undefined> {
+  const socket = new WebSocket(new URL("/native", location.href.replace(/^http/, "ws")));
+  socket.binaryType = "arraybuffer";
+  const calls = new Map<number, PendingCall>();
+  let lastId = 0;
+
+  function send(message: Parameters<typeof encodeMessage>[0], references?: References): void {
+    socket.send(encodeMessage(message, references));
+  }
+
+  function call(module: string, method: string, args: unknown[]): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (socket.readyState !== WebSocket.OPEN) throw lostError();
+      const id = ++lastId;
+      const pending: PendingCall = { resolve, reject, callbacks: [], signals: [] };
+      while (args.length > 0 && args.at(-1) === undefined) args.pop();
+      send({ kind: "call", id, module, method, args }, pending);
+      calls.set(id, pending);
+      for (const signal of pending.signals) {
+        const abort = () => calls.has(id) && send({ kind: "abort", id });
+        if (signal.aborted) abort();
+        else signal.addEventListener("abort", abort, { once: true });
+      }
+    });
+  }
+
+  function receive(message: HostMessage): void {
+    if (!("id" in message)) return;
+    const pending = calls.get(message.id);
+    if (!pending) return;
+    if (message.kind === "callback") {
+      pending.callbacks[message.callback]?.(...message.args);
+      return;
+    }
+    calls.delete(message.id);
+    if (message.kind === "result") pending.resolve(message.value);
+    else pending.reject(Object.assign(new Error(message.error.message), { code: message.error.code }));
+  }
+
+  function connectionOf(hello: HelloMessage): HostConnection {
+    return {
+      deployment: hello.deployment,
+      module<Contract>(name: string) {
+        const methods = hello.modules[name];
+        if (!methods) return undefined;
+        const entries = methods.map((method) => [method, (...args: unknown[]) => call(name, method, args)]);
+        return Object.fromEntries(entries) as Contract;
+      },
+    };
+  }
+
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      reject(lostError());
+      socket.close();
+    }, CONNECT_TIMEOUT_MS);
+    let isConnected = false;
+    socket.onmessage = (event) => {
+      const message = decodeMessage<HostMessage>(new Uint8Array(event.data as ArrayBuffer));
+      if (message.kind === "hello") {
+        isConnected = true;
+        clearTimeout(timer);
+        resolve(connectionOf(message));
+      } else if (message.kind === "busy") {
+        clearTimeout(timer);
+        resolve(undefined);
+      } else receive(message);
+    };
+    socket.onclose = () => {
+      clearTimeout(timer);
+      reject(lostError());
+      for (const pending of calls.values()) pending.reject(lostError());
+      calls.clear();
+      if (isConnected) onLost();
+    };
+  });
+}
+
+function lostError(): Error {
+  return Object.assign(new Error("The device host does not answer"), { code: "HOST_LOST" });
+}

@@ -1,0 +1,44 @@
+import { parseDeployment, setDeployment } from "../deployment";
+import type { HttpsClient, HttpsResponse } from "../https";
+import type { NativeModules, Platform } from "../platform";
+import type { SettingsFileModule } from "../settings-file";
+import { pickTextFile, saveWithPicker } from "./file-pickers";
+import { connectHost, type HostConnection } from "./host-connection";
+import { openDeviceSqlite } from "./sqlite";
+
+/** Undefined when another page of the till is open. */
+export async function createDevicePlatform(onLost: () => void): Promise<Platform | undefined> {
+  const host = await connectHost(onLost);
+  if (!host) return undefined;
+  setDeployment(parseDeployment(host.deployment));
+  return { sqlite: await openDeviceSqlite(), https: httpsOf(host), modules: modulesOf(host) };
+}
+
+function httpsOf(host: HostConnection): HttpsClient {
+  const remote = host.module<HttpsClient>("Https")!;
+  return {
+    async request(request) {
+      // A function can't travel back from the host.
+      const response: Omit<HttpsResponse, "text"> = await remote.request(request);
+      return { ...response, text: () => new TextDecoder().decode(response.body) };
+    },
+    stream: remote.stream,
+  };
+}
+
+function modulesOf(host: HostConnection): Partial<NativeModules> {
+  const files = host.module<SettingsFileModule>("SettingsFile");
+  return {
+    SettingsFile: files && {
+      ...files,
+      pickTextFile,
+      async saveBase64ChunksFile(chunks, fileName, mimeType, savePicker) {
+        const saved = savePicker ? await saveWithPicker(chunks, fileName) : undefined;
+        return saved ?? files.saveBase64ChunksFile(chunks, fileName, mimeType, false);
+      },
+    },
+    ShareImage: host.module("ShareImage"),
+    CrashReportUrl: host.module("CrashReportUrl"),
+    EpsonTseModule: host.module("EpsonTseModule"),
+  };
+}
