@@ -1,0 +1,277 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { getPlatform } from "../platform/platform";
+import type { DatabaseConnection } from "../platform/sqlite";
+import {
+  closeDatabase,
+  getDatabase,
+  initDatabase,
+  invalidateSchemaInit,
+  isDatabaseLockedError,
+  recreateCatalogTables,
+  runInTransaction,
+} from "./database";
+import { createDatabaseLockedError } from "./database-locked-error";
+import { onDatabaseReplaced } from "./database-replaced";
+import { onDatabaseReset, resetLocalDatabase } from "./database-reset";
+import { checkDatabaseLayout, listColumns, listTables, verifyDatabaseOnStartup } from "./layout-check";
+import { createSchema } from "./schema";
+import { readDbVersion, runDatabaseUpgrades, writeDbVersion } from "./schema-upgrades";
+import { getSettingsCacheSnapshot } from "./settings-cache";
+import { getSetting, setSetting } from "./settings-store";
+import { setSqlLogEnabled } from "./sql-log";
+
+const UPGRADED_COLUMNS = [
+  "optionslist_id",
+  "options_count",
+  "optionslist",
+  "articlelist_id",
+  "articlelist_count",
+  "articlelist",
+];
+
+/** A file from before versions were stored: no version, no option lists, no stock, receipts without `synced`. */
+function createOldDatabase(): DatabaseConnection {
+  const connection = getPlatform().sqlite.open("old.db");
+  createSchema(connection);
+  for (const column of [...UPGRADED_COLUMNS, "use_stock"])
+    connection.execute(`ALTER TABLE products DROP COLUMN ${column}`);
+  connection.execute("ALTER TABLE receipts DROP COLUMN synced");
+  connection.execute("DELETE FROM settings");
+  connection.execute("INSERT INTO products (id, name) VALUES ('p', 'Brot')");
+  connection.execute("INSERT INTO receipts (id, created_at) VALUES ('r', '2024')");
+  return connection;
+}
+
+/** Lets the connection fail at one statement, counted from 0, as a killed process would. */
+function failAt(connection: DatabaseConnection, position: number): { restore: () => void; hasFailed: () => boolean } {
+  const { execute } = connection;
+  let count = 0;
+  connection.execute = (sql, params) => {
+    if (count++ >= position && sql !== "ROLLBACK") throw new Error("killed");
+    return execute(sql, params);
+  };
+  return {
+    restore: () => {
+      connection.execute = execute;
+    },
+    hasFailed: () => count > position,
+  };
+}
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  closeDatabase();
+});
+
+describe("schema", () => {
+  it("is complete on an empty file and costs nothing the second time", () => {
+    const connection = initDatabase();
+    expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false });
+    expect([listTables(connection).length, readDbVersion(connection)]).toEqual([10, 2]);
+    const indexes = connection.execute("SELECT COUNT(*) AS c FROM sqlite_master WHERE name LIKE 'idx_%'");
+    expect(indexes.rows.item(0)?.c).toBe(14);
+    const execute = vi.spyOn(connection, "execute");
+    initDatabase();
+    expect(execute).not.toHaveBeenCalled();
+  });
+
+  it("refuses a picture with two owners or none, and empties the catalog alone", () => {
+    const database = initDatabase();
+    database.execute("INSERT INTO products (id, name) VALUES ('p', 'Brot')");
+    database.execute("INSERT INTO categories (id, name) VALUES ('c', 'Backwaren')");
+    const insert = "INSERT INTO pictures (imghash, product_id, category_id) VALUES ('h', ?, ?)";
+    expect(() => database.execute(insert, ["p", "c"])).toThrow(/CHECK/);
+    expect(() => database.execute(insert, [null, null])).toThrow(/CHECK/);
+    database.execute(insert, ["p", null]);
+    database.execute("INSERT INTO customer (id) VALUES ('k')");
+    recreateCatalogTables();
+    const count = (table: string) => database.execute(`SELECT * FROM ${table}`).rows.length;
+    expect(["products", "categories", "pictures", "customer"].map(count)).toEqual([0, 0, 0, 1]);
+  });
+
+  it("completes an old file from wherever its upgrade was interrupted", () => {
+    for (let position = 0; ; position++) {
+      const connection = createOldDatabase();
+      const failure = failAt(connection, position);
+      try {
+        createSchema(connection);
+      } catch {}
+      failure.restore();
+      createSchema(connection);
+      expect(checkDatabaseLayout(connection), `killed at statement ${position}`).toMatchObject({ errors: [] });
+      expect(readDbVersion(connection)).toBe(2);
+      expect(connection.execute("SELECT name, use_stock, optionslist FROM products").rows._array).toEqual([
+        { name: "Brot", use_stock: "0", optionslist: "[]" },
+      ]);
+      expect(connection.execute("SELECT synced FROM receipts").rows._array).toEqual([{ synced: "0" }]);
+      connection.close();
+      if (!failure.hasFailed()) {
+        expect(position).toBeGreaterThan(40);
+        return;
+      }
+    }
+  });
+
+  it("tries again while another connection holds the file", () => {
+    const connection = createOldDatabase();
+    const { execute } = connection;
+    let refusals = 2;
+    connection.execute = (sql, params) => {
+      if (sql.startsWith("BEGIN") && refusals-- > 0)
+        throw Object.assign(new Error("database is locked"), { code: "SQLITE_BUSY" });
+      return execute(sql, params);
+    };
+    createSchema(connection);
+    expect(checkDatabaseLayout(connection).ok).toBe(true);
+  });
+
+  it("names a missing upgrade step and keeps the version", () => {
+    const connection = createOldDatabase();
+    expect(() => runDatabaseUpgrades(connection, { migrations: [] })).toThrow(
+      "Missing database upgrade step: sql_up_1_to_2",
+    );
+    expect(readDbVersion(connection)).toBeNull();
+    expect(runDatabaseUpgrades(connection)).toEqual({
+      fromVersion: 1,
+      toVersion: 2,
+      applied: ["sql_up_1_to_2"],
+      initialized: false,
+    });
+  });
+});
+
+describe("start-up check", () => {
+  it.each([
+    ["a newer file", "3", /^unable to initialize schema: .*version 3.*update the app/],
+    ["a spoilt version", "x2", /^unable to initialize schema: Invalid database version in settings.dbversion: "x2"$/],
+  ])("refuses %s without writing to it or offering a reset", (_name, version, message) => {
+    const connection = getDatabase();
+    connection.execute("CREATE TABLE settings (key TEXT PRIMARY KEY, value TEXT)");
+    connection.execute("INSERT INTO settings VALUES ('dbversion', ?)", [version]);
+    const result = verifyDatabaseOnStartup();
+    expect(result).toMatchObject({ ok: false, reset: false, errors: [expect.stringMatching(message)] });
+    expect(listTables(connection)).toEqual(["settings"]);
+    expect(() => getSetting("company")).toThrow();
+  });
+
+  it("lists problems in order and allows what is additional", () => {
+    const connection = initDatabase();
+    connection.execute("ALTER TABLE categories DROP COLUMN imghash");
+    connection.execute("ALTER TABLE customer ADD COLUMN fax TEXT");
+    connection.execute("CREATE TABLE extra (id)");
+    connection.execute("INSERT INTO ledger (id, \"transaction\") VALUES ('1', 't')");
+    connection.execute("DROP TABLE sumup_transactions");
+    expect(checkDatabaseLayout(connection)).toEqual({
+      ok: false,
+      reset: true,
+      errors: [
+        "missing table: sumup_transactions",
+        "missing column: categories.imghash",
+        "unexpected rows in ledger: 1",
+      ],
+    });
+  });
+});
+
+describe("reset", () => {
+  it("repairs a damaged file, ledger included, between stopping and restarting the services", async () => {
+    const connection = initDatabase();
+    setSetting("company", "Laden");
+    expect(getSetting("company")).toBe("Laden");
+    connection.execute("INSERT INTO ledger (id, \"transaction\") VALUES ('1', 't')");
+    connection.execute("INSERT INTO reconciliations (created_at) VALUES ('2024')");
+    connection.execute("INSERT INTO receipts (id, created_at, reconciliation_id) VALUES ('r', '2024', 1)");
+    writeDbVersion(connection, 9);
+    invalidateSchemaInit();
+    const steps: string[] = [];
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    onDatabaseReset("tse", {
+      before: () => {
+        throw new Error("stuck");
+      },
+      after: () => steps.push("tse on"),
+    });
+    onDatabaseReset("sync", {
+      before: async () => {
+        steps.push("sync off");
+      },
+      after: () => steps.push("sync on"),
+    });
+    const stop = onDatabaseReplaced(() => steps.push(`replaced ${getSetting("company")}`));
+    await Promise.all([resetLocalDatabase(), resetLocalDatabase()]);
+    stop();
+    onDatabaseReset("tse", {});
+    expect(steps).toEqual(["sync off", "replaced ", "sync on", "tse on"]);
+    expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false });
+    expect(connection.execute("SELECT * FROM receipts").rows.length).toBe(0);
+  });
+
+  it("takes everything back when one statement fails, and says so", async () => {
+    const connection = initDatabase();
+    setSetting("company", "Laden");
+    const { execute } = connection;
+    connection.execute = (sql, params) => {
+      if (sql.includes("CREATE TABLE IF NOT EXISTS receipts")) throw new Error("disk full");
+      return execute(sql, params);
+    };
+    await expect(resetLocalDatabase()).rejects.toThrow("disk full");
+    connection.execute = execute;
+    expect(getSetting("company")).toBe("Laden");
+  });
+});
+
+describe("connection", () => {
+  it("opens anew after closing, and closing while closed keeps the settings cache", () => {
+    const first = initDatabase();
+    getSetting("company");
+    closeDatabase();
+    expect(getSettingsCacheSnapshot()).toBeNull();
+    expect(initDatabase()).not.toBe(first);
+    expect(getDatabase().execute("PRAGMA foreign_keys").rows._array).toEqual([{ foreign_keys: 1 }]);
+    expect(listColumns(getDatabase(), "settings")).toEqual(["key", "value"]);
+  });
+
+  it("keeps all of a transaction or nothing, nested calls included", () => {
+    const database = initDatabase();
+    const insert = (id: string) => database.execute("INSERT INTO customer (id) VALUES (?)", [id]);
+    const ids = () => database.execute("SELECT id FROM customer ORDER BY id").rows._array.map(({ id }) => id);
+    runInTransaction(() => {
+      insert("a");
+      runInTransaction(() => insert("b"));
+    });
+    expect(() =>
+      runInTransaction(() => {
+        insert("c");
+        runInTransaction(() => insert("d"));
+        insert("a");
+      }),
+    ).toThrow(/UNIQUE/);
+    runInTransaction(() => insert("e"));
+    expect(ids()).toEqual(["a", "b", "e"]);
+  });
+
+  it("logs statements when asked, with secrets masked", async () => {
+    const lines: string[] = [];
+    vi.spyOn(console, "log").mockImplementation((line) => lines.push(String(line)));
+    initDatabase();
+    setSqlLogEnabled(true);
+    try {
+      setSetting("smtppassword", "geheim");
+      getDatabase().execute("SELECT\n  ? AS payload ", ['{"syncauthtoken": "geh\\"eim", "company":"Laden"}']);
+      await expect(getDatabase().executeAsync("SELEC")).rejects.toThrow();
+    } finally {
+      setSqlLogEnabled(false);
+    }
+    getDatabase().execute("SELECT 1");
+    expect(lines).toHaveLength(3);
+    expect(lines.join()).not.toContain("eim");
+    expect(lines[1]).toMatch(/^\[sql\] \d+\.\d\dms SELECT \? AS payload \[.*Laden.*\]$/);
+    expect(lines[2]).toMatch(/ms SELEC$/);
+  });
+
+  it("recognises a file that another tab holds", () => {
+    expect(isDatabaseLockedError(createDatabaseLockedError())).toBe(true);
+    expect(isDatabaseLockedError(new DOMException("", "NoModificationAllowedError"))).toBe(true);
+    expect([null, undefined, new Error("x"), {}].some(isDatabaseLockedError)).toBe(false);
+  });
+});
