@@ -12,7 +12,7 @@ export const admin = {
   requireAdminSection: "Administrator erforderlich für",
   requireAdminDescription: "Legen Sie fest, welche Funktionen nur im Admin-Modus möglich sind.",
   requireCreateCustomer: "Kunden anlegen",
-  requireDeliverInvoice: "Auf Rechnung liefern",
+  requireDeliverInvoice: "Ausliefern auf Rechnung",
   requireSettings: "Einstellungen",
   saved: "Admin-Einstellungen gespeichert",
   saveFailed: "Admin-Einstellungen konnten nicht gespeichert werden",

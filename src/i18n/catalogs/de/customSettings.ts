@@ -1,6 +1,6 @@
 export const customSettings = {
-  customLanguage: "Eigene",
-  customTheme: "Eigene",
+  customLanguage: "Eigene Sprache",
+  customTheme: "Eigene Farben",
   customLanguageActive: "Die eigene Sprache ist aktiv.",
   uploadLanguageButton: "Sprache hochladen",
   uploadThemeButton: "Farben hochladen",
