@@ -4,8 +4,17 @@ export default defineConfig({
   test: {
     projects: [
       {
+        // The component kit's files for the web are ES modules that Node alone can't load.
+        resolve: {
+          extensions: [".web.js", ".ts", ".tsx", ".mjs", ".js", ".json"],
+          alias: ["react-native-paper", "react-native-safe-area-context"].map((name) => ({
+            find: new RegExp(`^${name}$`),
+            replacement: `${import.meta.dirname}/node_modules/${name}/lib/module/index.js`,
+          })),
+        },
         test: {
           name: "unit",
+          server: { deps: { inline: [/react-native/, /@callstack/] } },
           include: ["{src,host,peers,scripts}/**/*.test.{ts,tsx}"],
           setupFiles: ["src/testing/setup.ts"],
         },
