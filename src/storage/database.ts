@@ -10,27 +10,14 @@ export { createDatabaseLockedError, DATABASE_LOCKED_CODE, isDatabaseLockedError 
 export { DB_NAME, ROOT_CATEGORY_PARENT_ID, ROOT_PRODUCT_CATEGORY_ID } from "./schema-layout";
 export { CURRENT_DB_VERSION } from "./schema-upgrades";
 
-const OPENING_PRAGMAS = [
-  "PRAGMA foreign_keys = ON;",
-  "PRAGMA journal_mode = WAL;",
-  "PRAGMA busy_timeout = 5000;",
-  // A signed receipt that was answered must outlive a power cut, which WAL alone doesn't promise.
-  "PRAGMA synchronous = FULL;",
-];
-
 let connection: DatabaseConnection | null = null;
 /** The connection whose schema is complete. */
 let initialized: DatabaseConnection | null = null;
 
 export function getDatabase(): DatabaseConnection {
   if (connection) return connection;
-  const opened = getPlatform().sqlite.open(DB_NAME);
-  try {
-    for (const pragma of OPENING_PRAGMAS) opened.execute(pragma);
-  } catch {
-    // The engine's own defaults still serve; the first statement reports a file that is really unusable.
-  }
-  connection = wrapDatabaseForSqlLogging(opened);
+  // The engine opens every connection with foreign keys, write-ahead logging and a busy timeout.
+  connection = wrapDatabaseForSqlLogging(getPlatform().sqlite.open(DB_NAME));
   return connection;
 }
 
