@@ -51,9 +51,9 @@ export function findReceiptByExternalOrderNumber(text: string | null | undefined
   const wanted = String(text ?? "").trim();
   if (!wanted) return null;
   return selectReceipt(
-    `WHERE external_order_number = ?1 COLLATE NOCASE OR id = ?1 COLLATE NOCASE
+    `WHERE external_order_number = ? COLLATE NOCASE OR id = ? COLLATE NOCASE
      ORDER BY status = 'cancelled', created_at DESC`,
-    [wanted],
+    [wanted, wanted],
   );
 }
 
@@ -177,6 +177,29 @@ export function saveReceiptTseFinish(id: string, finish?: object | null, context
 
 export function clearReceiptTseStart(id: string): Receipt | null {
   return setReceiptColumns(id, { tse_transaction_number: null, tse_start_json: null });
+}
+
+/** For a signature that no longer fits the receipt: it is signed from the start again. */
+export function clearReceiptTseData(id: string): Receipt | null {
+  return setReceiptColumns(id, {
+    tse_transaction_number: null,
+    tse_start_json: null,
+    tse_finish_json: null,
+    tse_context_json: null,
+    tse_error: null,
+  });
+}
+
+/** Whether a receipt of this till will still be signed in the TSE transaction with that number. */
+export function isTseTransactionAwaitingFinish(transactionNumber: string): boolean {
+  const { rows } = initDatabase().execute(
+    `SELECT 1 FROM receipts WHERE tse_transaction_number = ?
+       AND (status IN ('open', 'parked', 'pending', 'failed')
+         OR (COALESCE(tse_finish_json, '') IN ('', 'null') AND COALESCE(tse_error, '') = ''))
+     LIMIT 1`,
+    [transactionNumber],
+  );
+  return rows.length > 0;
 }
 
 export function setReceiptTseError(id: string, error: string | null): Receipt | null {

@@ -17,7 +17,7 @@ export interface SalesServices {
   finishTseTransaction(receiptId: string, paymentClass: PaymentMethod): Promise<unknown>;
   /** Serial of the TSE in use; empty when unknown. */
   getTseSerial(): string;
-  enqueueReceiptBackup(receipt: Receipt): unknown;
+  enqueueReceiptBackup(receipt: Receipt, options?: { reason?: string }): unknown;
   requestOrderUpload(): Promise<unknown>;
   runCardCheckout(
     receipt: Receipt,

@@ -35,6 +35,7 @@ export const tse = {
   openTransactions: "Offene Transaktionen",
   openTransactionsCount: "Offene Transaktionen ({{count}})",
   finalizeWithZero: "Mit 0 abschließen",
+  finalizeReceiptNotSigned: "Ein Beleg dieser Kasse braucht diese Transaktion noch.",
   simulator: "Simulator (kein echtes Zertifikat)",
   hardwareTse: "Hardware-TSE",
   invalidCertificate: "Ungültige Zertifikatsdaten",

@@ -35,6 +35,7 @@ export const tse = {
   openTransactions: "Open transactions",
   openTransactionsCount: "Open transactions ({{count}})",
   finalizeWithZero: "Finalize with 0",
+  finalizeReceiptNotSigned: "A receipt of this till still needs this transaction.",
   simulator: "Simulator (no real certificate)",
   hardwareTse: "Hardware TSE",
   invalidCertificate: "Invalid certificate data",

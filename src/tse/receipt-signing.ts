@@ -1,0 +1,215 @@
+import { t } from "../i18n";
+import {
+  clearReceiptTseData,
+  clearReceiptTseStart,
+  getReceipt,
+  getReceiptTseContext,
+  saveReceiptTseFinish,
+  saveReceiptTseStart,
+  setReceiptTseError,
+} from "../sales/receipt-queries";
+import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-store";
+import { getSalesServices } from "../sales/services";
+import type { Receipt, ReceiptTseContext } from "../sales/types";
+import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
+import { getActiveTse } from "./active-tse";
+import { buildReceiptProcessData, type PaymentClass } from "./process-data";
+import { notifyReceiptTseDataChange } from "./receipt-data-change";
+import { runExclusively } from "./run-exclusively";
+import { getAggregateStatus } from "./status";
+import { errorMessage, toText } from "./values";
+
+export { notifyReceiptTseDataChange, onReceiptTseDataChange, type ReceiptTseDataChange } from "./receipt-data-change";
+
+/** How long a customer waits for the signature. The TSE may answer later: the receipt gets its signature then. */
+const SALE_WAIT_MS = 8_000;
+/** The same while the TSE is known not to answer. */
+const SALE_WAIT_WITHOUT_TSE_MS = 1_000;
+const NOT_OPEN_RESULTS = ["tse1_error_no_transaction", "tse1_error_transaction_number_not_found"];
+
+type ReceiptOrId = Receipt | string;
+
+function idOf(receipt: ReceiptOrId): string {
+  return toText(typeof receipt === "object" ? receipt?.id : receipt).trim();
+}
+
+function logSkipped(step: string, reason: string): void {
+  console.log(`[TSE] Skipping ${step}: ${reason}`);
+}
+
+/** Starts and finishes of one receipt take turns, so that each finds on the receipt what the one before has stored. */
+function inTurn<Result>(id: string, step: () => Promise<Result>): Promise<Result> {
+  return runExclusively(`receipt ${id}`, step);
+}
+
+const runningStarts = new Set<Promise<unknown>>();
+
+/** A transaction under way may exist on the TSE before its number is stored with the receipt. */
+export async function waitForRunningStarts(): Promise<void> {
+  await Promise.allSettled(runningStarts);
+}
+
+export async function startReceiptTseTransaction(receipt: ReceiptOrId): Promise<Receipt | null> {
+  const id = idOf(receipt);
+  if (!id) {
+    logSkipped("start transaction", "receipt has no id");
+    return typeof receipt === "object" ? receipt : null;
+  }
+  const start = inTurn(id, () => startInTurn(id));
+  runningStarts.add(start);
+  try {
+    return await start;
+  } finally {
+    runningStarts.delete(start);
+  }
+}
+
+async function startInTurn(id: string): Promise<Receipt | null> {
+  const stored = getReceiptTseContext(id);
+  if (stored?.transactionNumber) {
+    console.log("[TSE] Receipt already has open TSE transaction from DB", stored.transactionNumber, stored.tseStart);
+    return stored.receipt;
+  }
+  if (!isTseConfigured()) throw new Error(t("errors.tseNotPaired", "No TSE connected"));
+  const receipt = saveReceiptTseStart(id, await getActiveTse().start(id));
+  notifyReceiptTseDataChange({ startedIds: [id] });
+  return receipt;
+}
+
+/** Signs a receipt that is being paid or cancelled. Nothing comes back when there was nothing to sign with. */
+export async function finishReceiptTseTransaction(
+  receipt: ReceiptOrId,
+  paymentClass: PaymentClass = "cash",
+): Promise<Receipt | null> {
+  const id = idOf(receipt);
+  const signing = inTurn(id, () => finishInTurn(id, paymentClass));
+  let hasSaleGoneOn = false;
+  const followUp = (signed: Receipt | null) => {
+    if (!hasSaleGoneOn || !signed?.tseFinish) return;
+    notifyReceiptTseDataChange({ finishedIds: [id] });
+    enqueueLateBackup(signed);
+  };
+  signing.then(followUp).catch((error) => {
+    if (hasSaleGoneOn) console.error(`[TSE] Late finish failed for ${id}:`, errorMessage(error));
+  });
+  const limitMs = getAggregateStatus().lastError ? SALE_WAIT_WITHOUT_TSE_MS : SALE_WAIT_MS;
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      hasSaleGoneOn = true;
+      reject(new Error(`The TSE has not signed receipt ${id} within ${limitMs} ms; it is signed later`));
+    }, limitMs);
+    signing.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}
+
+async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Receipt | null> {
+  const step = "finish transaction";
+  let stored = getReceiptTseContext(id);
+  if (!stored) return skip(step, "receipt not found in database");
+  if (!stored.transactionNumber) return skip(step, `receipt ${id} has no stored TSE transactionNumber`);
+  if (!isTseConfigured()) return skip(step, "TSE not configured");
+  if (stored.receipt.tseFinish) {
+    if (isSignatureValid(stored.receipt, paymentClass)) return stored.receipt;
+    // Signed, but never completed, and changed since: what the customer pays now needs a signature of its own.
+    clearReceiptTseData(id);
+    await startInTurn(id);
+    stored = getReceiptTseContext(id);
+    if (!stored?.transactionNumber) return skip(step, `receipt ${id} has no stored TSE transactionNumber`);
+  }
+  const { receipt, transactionNumber, tseStart } = stored;
+  console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
+  const processData = buildReceiptProcessData(receipt, paymentClass);
+  console.log("[TSE] Finish processData:", processData);
+  const finish = await getActiveTse().finish(toText(transactionNumber), { processData });
+  return saveReceiptTseFinish(id, finish, buildReceiptTseContext(processData));
+}
+
+function skip(step: string, reason: string): null {
+  logSkipped(step, reason);
+  return null;
+}
+
+/** A paid receipt never changes; an open one may have, after a crash between its signature and its completion. */
+function isSignatureValid(receipt: Receipt, paymentClass: PaymentClass): boolean {
+  return (
+    receipt.status === "paid" || receipt.tseContext?.processData === buildReceiptProcessData(receipt, paymentClass)
+  );
+}
+
+export function buildReceiptTseContext(processData: string, note?: string): ReceiptTseContext {
+  const { publicKey, algorithm, timeFormat, signingTimeFormat } = getAggregateStatus();
+  const { cashRegisterId } = getTseSettings();
+  const context = { clientId: cashRegisterId, processData, publicKey, algorithm, timeFormat, signingTimeFormat };
+  return note === undefined ? context : { ...context, note };
+}
+
+function enqueueLateBackup(receipt: Receipt): void {
+  getSalesServices().enqueueReceiptBackup(receipt, { reason: "tse_finish_backfill" });
+}
+
+function tseFinishFailed(): Error {
+  return new Error(t("receipt.tseFinishFailed", "TSE finish failed"));
+}
+
+const CLASS_BY_METHOD: Record<string, PaymentClass> = { card: "card", invoice: "invoice", rechnung: "invoice" };
+
+function paymentClassOf({ status, paymentMethod }: Receipt): PaymentClass {
+  if (status.toLowerCase() === "cancelled") return "cash";
+  return CLASS_BY_METHOD[paymentMethod?.toLowerCase() ?? ""] ?? "cash";
+}
+
+export function retryReceiptTseFinish(receiptOrId: ReceiptOrId): Promise<Receipt> {
+  const id = idOf(receiptOrId);
+  return inTurn(id, () => retryInTurn(id));
+}
+
+async function retryInTurn(id: string): Promise<Receipt> {
+  const receipt = id ? getReceipt(id) : null;
+  if (!receipt || !isCompleted(receipt)) throw tseFinishFailed();
+  if (!getReceiptTseContext(id)?.transactionNumber) await startInTurn(id);
+  try {
+    const signed = await finishInTurn(id, paymentClassOf(receipt));
+    if (!signed?.tseFinish) throw tseFinishFailed();
+    enqueueLateBackup(signed);
+    return signed;
+  } catch (error) {
+    if (isTseNotOpenTransactionError(error) && !getReceipt(id)?.tseFinish) {
+      setReceiptTseError(id, RECEIPT_TSE_ERROR_NOT_OPEN);
+    }
+    throw error;
+  }
+}
+
+/** Gives up the receipt's old transaction, which the TSE no longer holds, and signs the receipt in a new one. */
+export function restartReceiptTseFinish(receiptOrId: ReceiptOrId): Promise<Receipt> {
+  const id = idOf(receiptOrId);
+  return inTurn(id, async () => {
+    if (!id) throw tseFinishFailed();
+    if (!getReceipt(id)?.tseFinish) {
+      clearReceiptTseStart(id);
+      setReceiptTseError(id, null);
+    }
+    return retryInTurn(id);
+  });
+}
+
+export function isTseNotOpenTransactionError(error: unknown): boolean {
+  const { tseResult } = (error ?? {}) as { tseResult?: unknown };
+  if (NOT_OPEN_RESULTS.includes(toText(tseResult).toLowerCase())) return true;
+  const message = errorMessage(error).toLowerCase();
+  return ["no open transaction", ...NOT_OPEN_RESULTS].some((words) => message.includes(words));
+}
+
+export function isReceiptTseNotOpenError(receipt: Pick<Receipt, "tseError"> | null | undefined): boolean {
+  return receipt?.tseError?.toLowerCase() === RECEIPT_TSE_ERROR_NOT_OPEN;
+}
+
+function isCompleted({ status }: Pick<Receipt, "status">): boolean {
+  return ["paid", "cancelled"].includes(status.toLowerCase());
+}
+
+export function isPaidMissingTseFinish(receipt: Pick<Receipt, "status" | "tseFinish"> | null | undefined): boolean {
+  return Boolean(receipt && isCompleted(receipt) && !receipt.tseFinish);
+}
+
+export { isPaidMissingTseFinish as isMissingTseFinish };
