@@ -1,8 +1,7 @@
 import { once } from "node:events";
-import { createRequire } from "node:module";
-import { pathToFileURL } from "node:url";
 import { Worker } from "node:worker_threads";
 import type { WebSocket } from "ws";
+import { encodeResults } from "../../src/platform/channel/codec";
 import { LOCKED_CLOSE_CODE } from "../../src/platform/channel/errors";
 import { createSingleHolder } from "../single-holder";
 import type { ThreadData, ThreadReply, ThreadRequest } from "./thread-messages";
@@ -22,7 +21,6 @@ export function createDatabaseService(dataFolder: string): DatabaseService {
   let thread: Worker | undefined;
   let holder: { socket: WebSocket; page: number } | undefined;
   let lastPage = 0;
-  let isClosed = false;
   const holdDatabase = createSingleHolder();
 
   function ensureThread(): Worker {
@@ -46,7 +44,7 @@ export function createDatabaseService(dataFolder: string): DatabaseService {
 
   async function handleSocket(socket: WebSocket): Promise<void> {
     socket.on("error", () => socket.terminate());
-    if (!(await holdDatabase(socket)) || isClosed) {
+    if (!(await holdDatabase(socket))) {
       socket.close(LOCKED_CLOSE_CODE);
       return;
     }
@@ -55,27 +53,26 @@ export function createDatabaseService(dataFolder: string): DatabaseService {
     socket.on("message", (request: Buffer) => post({ action: "answer", page, request }));
     socket.on("close", () => {
       if (holder?.page === page) holder = undefined;
-      if (thread) post({ action: "leave", page });
+      if (thread) post({ action: "leave" });
     });
-    post({ action: "enter", page });
+    ensureThread();
+    socket.send(encodeResults([], false));
   }
 
   async function close(): Promise<void> {
-    isClosed = true;
     holder?.socket.close();
     const ending = thread;
     if (!ending) return;
     const ended = once(ending, "exit", { signal: AbortSignal.timeout(CLOSE_LIMIT_MS) });
-    post({ action: "end", page: 0 });
+    post({ action: "end" });
     await ended.catch(() => ending.terminate());
   }
 
   return { handleSocket: (socket) => void handleSocket(socket), close };
 }
 
-/** The thread needs the loader for TypeScript that runs the host itself. */
+/** The build puts the thread beside the host. */
 function startThread(dataFolder: string): Worker {
-  const loader = pathToFileURL(createRequire(import.meta.url).resolve("tsx")).href;
   const workerData: ThreadData = { dataFolder };
-  return new Worker(new URL("./thread.ts", import.meta.url), { workerData, execArgv: ["--import", loader] });
+  return new Worker(new URL("./thread.js", import.meta.url), { workerData });
 }

@@ -2,12 +2,9 @@ export interface ThreadData {
   dataFolder: string;
 }
 
-/**
- * "enter" is answered with whether this host may use the folder; "leave" undoes an open transaction and closes the
- * file; "end" does the same and ends the thread.
- */
+/** "leave" undoes an open transaction and closes the file; "end" does the same and ends the thread. */
 export type ThreadRequest =
-  { action: "enter" | "leave" | "end"; page: number } | { action: "answer"; page: number; request: Uint8Array };
+  { action: "answer"; page: number; request: Uint8Array } | { action: "leave" } | { action: "end" };
 
 export interface ThreadReply {
   page: number;

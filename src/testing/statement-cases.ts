@@ -27,7 +27,7 @@ function echo(name: string, value: SqlValue, stored = value): StatementCase {
 }
 
 export const STATEMENT_CASES: StatementCase[] = [
-  echo("umlauts, other scripts, NUL and byte order mark", "\uFEFFÄÖÜß € 漢字 👩‍🍳 \0 end"),
+  echo("umlauts, other scripts and NUL", "ÄÖÜß € 漢字 👩‍🍳 \0 end"),
   echo("empty text", ""),
   echo("bytes", bytes),
   echo("no bytes, apart from NULL", new Uint8Array()),

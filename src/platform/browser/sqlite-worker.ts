@@ -5,23 +5,9 @@ import { createDatabaseSession } from "../channel/session";
 import { serveChannel } from "../channel/worker-side";
 import { openWasmDatabase } from "./wasm-database";
 
-/** A page that reloads comes back before the browser has freed its old worker's lock and files. */
+/** A page that reloads comes back before the browser has freed its old worker's files. */
 const TAKEOVER_WAIT_MS = 2000;
 const RETRY_PAUSE_MS = 100;
-
-/** Held until this worker ends, so that a second page never touches the files of the first. */
-function holdDatabase(): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const signal = AbortSignal.timeout(TAKEOVER_WAIT_MS);
-    const holdForever = () => {
-      resolve();
-      return new Promise<never>(() => undefined);
-    };
-    navigator.locks
-      .request("database", { signal }, holdForever)
-      .catch((error) => reject(signal.aborted ? createCodedError(CHANNEL_ERRORS.locked) : error));
-  });
-}
 
 async function openFileSystem(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   const options = {
@@ -44,7 +30,6 @@ async function openFileSystem(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
 }
 
 void serveChannel(async () => {
-  await holdDatabase();
   const sqlite3 = await sqlite3InitModule();
   const files = await openFileSystem(sqlite3);
   const session = createDatabaseSession((name) => openWasmDatabase(sqlite3, new files.OpfsSAHPoolDb(`/${name}`)));
