@@ -16,5 +16,9 @@ export default defineConfig(({ mode }) => ({
     chunkSizeWarningLimit: 4_000,
     reportCompressedSize: false,
   },
+  // What every web server of the browser build must send.
+  preview: {
+    headers: { "Cross-Origin-Opener-Policy": "same-origin", "Cross-Origin-Embedder-Policy": "require-corp" },
+  },
   worker: { format: "es" },
 }));

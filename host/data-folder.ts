@@ -13,14 +13,12 @@ export function defaultDataFolder(): string {
   return join(process.env.XDG_DATA_HOME || join(home, ".local", "share"), "kolvani");
 }
 
-/** Held here, since a lock collected as garbage would be freed. */
-export let heldLock: Database.Database | undefined;
-
 /**
  * Takes the folder for this process, so that a second start says so at once instead of opening a useless window.
  * The system frees SQLite's file lock however a process ends; a file with a process number would outlive a power cut.
+ * The caller keeps the lock: collected as garbage, it would be freed.
  */
-export function takeDataFolder(folder: string): void {
+export function takeDataFolder(folder: string): Database.Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   chmodSync(folder, 0o700);
   const lock = new Database(join(folder, "start.lock"), { timeout: LOCK_WAIT_MS });
@@ -30,5 +28,5 @@ export function takeDataFolder(folder: string): void {
     if ((error as { code?: string }).code !== "SQLITE_BUSY") throw error;
     throw new Error(`Kolvani läuft schon mit dem Datenordner ${folder}.`);
   }
-  heldLock = lock;
+  return lock;
 }

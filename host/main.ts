@@ -34,8 +34,11 @@ function openWindow(host: RunningHost, dataFolder: string, stop: () => void): vo
 }
 
 async function main(): Promise<void> {
+  // Everything that the till writes is its user's alone.
+  process.umask(0o077);
   const options = parseStartOptions(process.argv.slice(2));
-  takeDataFolder(options.dataFolder);
+  const folderLock = takeDataFolder(options.dataFolder);
+  process.on("exit", () => folderLock.close());
   const host = await listen(options);
 
   // One module's stray error must not end the sale at the counter; the database lives in a thread of its own.

@@ -12,29 +12,40 @@ export const crashReportUrl = {
   },
 } satisfies CrashReportUrlModule;
 
-/** Never throws: it runs where errors end. The same error is sent once in five minutes. */
-export async function reportHostError(thrown: unknown): Promise<void> {
-  const error = thrown instanceof Error ? thrown : new Error(String(thrown));
-  const signature = `${error.name}:${error.message}`.slice(0, 200);
-  const now = Date.now();
-  if (!reportUrl || now - (reportedAtMs.get(signature) ?? 0) < REPEAT_AFTER_MS) return;
-  reportedAtMs.set(signature, now);
-  const report = {
-    app: "kolvani-host",
+/** The same form as the page's own reports, so that the collector needs to know only one. */
+function buildReport(error: Error, signature: string, nowMs: number) {
+  return {
+    app: "kolvani",
+    version: "0.0.1",
     level: "error",
+    isFatal: false,
     signature,
     name: error.name,
     message: error.message,
     stack: error.stack ?? "",
-    timestamp: new Date(now).toISOString(),
-    context: { runtime: `node ${process.version}`, device: { os: process.platform } },
+    componentStack: null,
+    timestamp: new Date(nowMs).toISOString(),
+    epochMs: nowMs,
+    breadcrumbs: [],
+    tag: null,
+    context: { webhookConfigured: true, runtime: "node", device: { os: process.platform }, navigator: null },
+    transport: "host",
   };
+}
+
+/** Never throws: it runs where errors end. The same error is sent once in five minutes. */
+export async function reportHostError(thrown: unknown): Promise<void> {
+  const error = thrown instanceof Error ? thrown : new Error(String(thrown));
+  const signature = `${error.name}:${error.message}`.slice(0, 200);
+  const nowMs = Date.now();
+  if (!reportUrl || nowMs - (reportedAtMs.get(signature) ?? 0) < REPEAT_AFTER_MS) return;
+  reportedAtMs.set(signature, nowMs);
   try {
     await https.request({
       url: reportUrl,
       method: "POST",
       headers: { Accept: "application/json", "Content-Type": "application/json", system: "KOLVANI" },
-      body: JSON.stringify(report),
+      body: JSON.stringify(buildReport(error, signature, nowMs)),
     });
   } catch (failure) {
     console.error("Fehlerbericht nicht gesendet:", (failure as Error).message);

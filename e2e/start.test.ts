@@ -1,0 +1,46 @@
+import { afterEach, describe, expect, test } from "vitest";
+import { screenshot } from "./harness/screenshot";
+import { type Build, startTill, type Till, type TillOptions } from "./harness/till";
+
+let till: Till;
+const start = async (options: TillOptions) => {
+  till = await startTill(options);
+  return till;
+};
+afterEach(() => till?.close());
+
+describe.each<Build>(["device", "browser"])("%s build", (build) => {
+  test("shows the till, survives a reload, and tells a second tab that it is open already", async () => {
+    const { page, openPage, pageErrors } = await start({ build });
+    await page.getByTestId("layout-version").waitFor();
+    await page.reload();
+    await page.getByTestId("layout-version").waitFor();
+
+    const second = await openPage();
+    const notice = second.getByRole("alert");
+    await notice.getByRole("heading", { name: "Kasse bereits geöffnet" }).waitFor();
+    expect(await notice.innerText()).toContain("Kolvani ist bereits in einem anderen Browser-Tab");
+    await screenshot(second, `locked-${build}`);
+
+    await page.close();
+    await notice.getByRole("button", { name: "Erneut versuchen" }).click();
+    await second.getByTestId("layout-version").waitFor();
+    expect(pageErrors).toEqual([]);
+  });
+});
+
+test("a start that fails shows its cause and a retry", async () => {
+  const { page } = await start({ build: "browser", deployment: { websiteUrl: 5 } as never });
+  await page.getByRole("heading", { name: "Kolvani konnte nicht starten" }).waitFor();
+  expect(await page.getByRole("alert").innerText()).toContain('"websiteUrl"');
+  await page.unroute("**/deployment.json");
+  await till.context.unroute("**/deployment.json");
+  await page.getByRole("button", { name: "Erneut versuchen" }).click();
+  await page.getByTestId("layout-version").waitFor();
+});
+
+test("a page whose host ended says so", async () => {
+  const { page, host } = await start({});
+  host!.kill("SIGKILL");
+  await page.getByRole("heading", { name: "Die Verbindung zu Kolvani ist abgebrochen" }).waitFor();
+});

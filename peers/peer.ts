@@ -1,0 +1,164 @@
+import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from "node:http";
+import { createServer as createTlsServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import type { ServerIdentity } from "./certificates";
+
+const MAX_BODY_BYTES = 64 * 1024 * 1024;
+const CONTROL_PATH = "/-/";
+
+export interface ReceivedRequest {
+  method: string;
+  /** With its query. */
+  path: string;
+  headers: IncomingMessage["headers"];
+  body: Buffer;
+  atMs: number;
+}
+
+/** Taken back by naming the neutral value; `times` limits how many requests `failStatus` and `drop` meet. */
+export interface Faults {
+  delayMs: number;
+  /** Answers with this status instead of working; 0: works. */
+  failStatus: number;
+  /** Ends the connection without an answer. */
+  drop: boolean;
+  times: number;
+}
+
+export interface PeerAnswer {
+  status?: number;
+  headers?: Record<string, string>;
+  json?: unknown;
+  body?: string | Uint8Array;
+}
+
+/** Without an answer, the function has written to the response itself, or will: an event stream, say. */
+export type Answer = (
+  request: ReceivedRequest,
+  response: ServerResponse,
+) => PeerAnswer | undefined | Promise<PeerAnswer | undefined>;
+
+export interface PeerOptions {
+  name: string;
+  answer: Answer;
+  /** 0 takes any free port. */
+  port?: number;
+  /** With it, the peer speaks https. */
+  identity?: ServerIdentity;
+}
+
+export interface Peer {
+  name: string;
+  /** Without a slash at its end. */
+  url: string;
+  requests: ReceivedRequest[];
+  setFaults(faults: Partial<Faults>): void;
+  close(): Promise<void>;
+  /** For protocols that start as http, like WebSockets. */
+  server: Server;
+}
+
+const NO_FAULTS: Faults = { delayMs: 0, failStatus: 0, drop: false, times: Number.POSITIVE_INFINITY };
+
+/** The page of the browser build calls from another origin. */
+const CORS_HEADERS = {
+  "Access-Control-Allow-Origin": "*",
+  "Access-Control-Allow-Headers": "*, Authorization",
+  "Access-Control-Allow-Methods": "*",
+  "Access-Control-Expose-Headers": "*",
+};
+
+async function readBody(request: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > MAX_BODY_BYTES) throw new Error("The body is too large");
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+function write(response: ServerResponse, { status = 200, headers = {}, json, body }: PeerAnswer): void {
+  const type = json === undefined ? {} : { "Content-Type": "application/json" };
+  response.writeHead(status, { ...CORS_HEADERS, ...type, ...headers });
+  response.end(json === undefined ? body : JSON.stringify(json));
+}
+
+/**
+ * A simulated service on a loopback port of its own. It records what it receives and misbehaves on demand: through
+ * `setFaults`, or from outside by `POST /-/faults` with a JSON body; `GET /-/requests` shows the record.
+ */
+export async function startPeer({ name, answer, port = 0, identity }: PeerOptions): Promise<Peer> {
+  const requests: ReceivedRequest[] = [];
+  let faults = NO_FAULTS;
+
+  const setFaults = (changes: Partial<Faults>) => {
+    faults = { ...NO_FAULTS, ...changes };
+  };
+
+  function control({ path, method, headers, body }: ReceivedRequest): PeerAnswer {
+    // A website can't send this type without asking first, which the control path never permits.
+    if (path === "/-/faults" && method === "POST" && headers["content-type"] === "application/json") {
+      setFaults(JSON.parse(body.toString()));
+      return { json: faults };
+    }
+    if (path === "/-/requests" && method === "GET") {
+      return { json: requests.map((each) => ({ ...each, body: each.body.toString() })) };
+    }
+    return { status: 404 };
+  }
+
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = request.url ?? "/";
+    const isControl = path.startsWith(CONTROL_PATH);
+    const method = request.method ?? "GET";
+    if (method === "OPTIONS") return write(response, { status: isControl ? 403 : 204 });
+    const received = { method, path, headers: request.headers, body: await readBody(request), atMs: Date.now() };
+    if (isControl) return write(response, control(received));
+
+    requests.push(received);
+    const { delayMs, failStatus, drop } = faults;
+    if (drop || failStatus) {
+      faults.times -= 1;
+      if (faults.times <= 0) faults = { ...NO_FAULTS, delayMs };
+    }
+    if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
+    if (drop) {
+      request.socket.destroy();
+    } else if (failStatus) {
+      write(response, { status: failStatus, body: `${name} was told to fail` });
+    } else {
+      const answered = await answer(received, response);
+      if (answered) write(response, answered);
+    }
+  }
+
+  const listener: RequestListener = (request, response) => {
+    handle(request, response).catch((error: Error) => {
+      console.error(`[${name}]`, error);
+      if (response.headersSent) response.destroy();
+      else write(response, { status: 500, body: error.message });
+    });
+  };
+  const server = identity
+    ? createTlsServer({ key: identity.key, cert: identity.certificate }, listener)
+    : createServer(listener);
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(port, "127.0.0.1", resolve);
+  });
+
+  return {
+    name,
+    url: `${identity ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    setFaults,
+    server,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
