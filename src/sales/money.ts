@@ -13,7 +13,7 @@ export function toNumber(value: unknown): number {
   return typeof number === "number" && !Number.isNaN(number) ? number : 0;
 }
 
-function toFiniteNumber(value: unknown): number {
+export function toFiniteNumber(value: unknown): number {
   const number = toNumber(value);
   return Number.isFinite(number) ? number : 0;
 }

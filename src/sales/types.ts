@@ -149,7 +149,10 @@ export interface CatalogProductItem {
   imghash: string;
   price: number;
   taxRate: number;
-  imageUri: string | null;
+  /** The picture is read when this is first asked for. To compare items, take `pictureHash`. */
+  readonly imageUri: string | null;
+  /** Hash of the picture that `imageUri` shows, or empty. Only the catalog's layers have it. */
+  pictureHash?: string;
   /** Above 0 the tile opens the variant picker instead of selling. */
   variantCount: number;
   variantMinPrice: number | null;
@@ -172,7 +175,8 @@ export interface CatalogCategoryItem {
   parentId: string;
   imghash: string;
   price: null;
-  imageUri: string | null;
+  readonly imageUri: string | null;
+  pictureHash: string;
 }
 
 export type CatalogItem = CatalogProductItem | CatalogCategoryItem;
@@ -223,6 +227,28 @@ export interface Customer {
   phone: string;
   note: string;
 }
+
+/** Records of the shop's server. Names and types of their values vary with its version. */
+export type SyncCategoryRow = Partial<
+  Record<"_id" | "name" | "pid" | "sort" | "imghash" | "imgsrc" | "lastChanged", unknown>
+>;
+export type SyncCustomerRow = Partial<
+  Record<
+    | "_id"
+    | "id"
+    | "customerNumber"
+    | "number"
+    | "lastname"
+    | "name"
+    | "firstname"
+    | "email"
+    | "phone"
+    | "note"
+    | "lastChanged",
+    unknown
+  >
+>;
+export type SyncProductRow = Readonly<Record<string, unknown>>;
 
 /** What a shop's order brings to the till; values come from outside and are read leniently. */
 export interface SyncOrderItem {

@@ -37,6 +37,8 @@ export const checkout = {
   unpricedLine: 'Vor dem Kassieren Preis für "{{name}}" festlegen',
   cashMustCoverTotal: "Der gegebene Betrag muss die Summe decken",
   notEnoughCash: "Der gegebene Betrag reicht nicht aus",
+  alreadyPaidByCard: "Bereits mit Karte bezahlt",
+  cashMovementOnlyCash: "Einlagen und Entnahmen gehen nur in bar",
   checkoutFailed: "Kassiervorgang fehlgeschlagen",
   paymentRecheckFailed: "Erneute Zahlungsprüfung fehlgeschlagen",
   cashCheckoutFailed: "Barzahlung fehlgeschlagen",

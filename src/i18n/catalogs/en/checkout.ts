@@ -36,6 +36,8 @@ export const checkout = {
   unpricedLine: 'Set a price for "{{name}}" before checkout',
   cashMustCoverTotal: "Cash given must cover the total",
   notEnoughCash: "Not enough cash given",
+  alreadyPaidByCard: "Already paid by card",
+  cashMovementOnlyCash: "Cash movements can only be completed in cash",
   checkoutFailed: "Checkout failed",
   paymentRecheckFailed: "Payment recheck failed",
   cashCheckoutFailed: "Cash checkout failed",

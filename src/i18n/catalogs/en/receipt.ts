@@ -45,6 +45,7 @@ export const receipt = {
   returnedPartial: "Returned {{count}}/{{total}}",
   returnBlockedOpen: "Close the open receipt first.",
   returnNothingLeft: "Nothing left to return.",
+  returnExceedsSold: '"{{name}}": no more can be returned than was sold.',
   returnFailed: "Return failed.",
   cashDeposit: "Cash deposit",
   cashWithdrawal: "Cash withdrawal",

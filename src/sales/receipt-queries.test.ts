@@ -1,0 +1,101 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { cancelReceipt, parkReceipt, updateOpenReceiptContent } from "./receipt-lifecycle";
+import * as queries from "./receipt-queries";
+import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
+
+beforeEach(resetTill);
+
+const search = async (...terms: string[]) =>
+  (await queries.queryReceiptsPage({ terms })).items.map((row) => row.id).sort();
+
+describe("reading a stored row", () => {
+  test.each([
+    [{ tse_finish_json: "null" }, { tseFinish: null }],
+    [
+      { tse_finish_json: "{}" },
+      { tseFinish: { signatureCounter: "", signatureValue: "", logTime: "", processType: "" } },
+    ],
+    [{ tse_start_json: '{"transaction_number":7}' }, { tseTransactionNumber: "7" }],
+    [{ synced: "TRUE" }, { synced: true }],
+    [{ synced: "yes" }, { synced: false }],
+    [
+      { cash_given: "", payment_method: "" },
+      { cashGiven: null, paymentMethod: "" },
+    ],
+    [{ lines_json: '{"a":1}' }, { lines: [] }],
+    [{ lines_json: "broken" }, { lines: [] }],
+    [{ lines_json: '[{"note":" "},{"note":" abc "}]', tse_context_json: '{"note":"   "}' }, { note: "abc" }],
+  ])("%j", (columns, fields) => {
+    const { id } = openReceiptWith({});
+    writeColumns(id, columns);
+    expect(queries.getReceipt(id)).toMatchObject(fields);
+  });
+});
+
+describe("receipt page", () => {
+  test("search finds names and numbers, but nothing inside pictures or parked receipts", async () => {
+    const tea = payCash(openReceiptWith({ name: "Kräutertee" }));
+    const coffee = payCash(openReceiptWith({ name: "Kaffee" }));
+    parkReceipt({ ...openReceiptWith({ name: "Kräutertee" }) });
+    const picture = [{ id: "1", name: "Kaffee", qty: 1, price: 1, imageUri: "data:image/png;base64,AAtEeAA" }];
+    writeColumns(coffee.id, { lines_json: JSON.stringify(picture) });
+    expect(await search("TEE")).toEqual([tea.id]);
+    expect(await search("kaffee", "R-0")).toEqual([coffee.id]);
+    expect(await search("%")).toEqual([tea.id, coffee.id]);
+  });
+
+  test("one row with unreadable lines doesn't fail the page", async () => {
+    const broken = payCash(openReceiptWith({}, {}));
+    const sound = payCash(openReceiptWith({}, {}));
+    writeColumns(broken.id, { lines_json: '[{"imageUri":"data:' });
+    const { items } = await queries.queryReceiptsPage();
+    expect(items.map(({ id, lineCount }) => [id, lineCount])).toEqual([
+      [sound.id, 2],
+      [broken.id, 0],
+    ]);
+    expect(await search(broken.id)).toEqual([broken.id]);
+    expect(queries.listUnsyncedPaidReceipts().map(({ id }) => id)).toEqual([sound.id]);
+  });
+
+  test("pages tell whether more follow", async () => {
+    for (let count = 0; count < 41; count++) openReceiptWith();
+    const page = await queries.queryReceiptsPage({ limit: 0 });
+    expect([page.items.length, page.hasMore]).toEqual([40, true]);
+    const rest = await queries.queryReceiptsPage({ offset: 40 });
+    expect([rest.items.length, rest.hasMore]).toEqual([1, false]);
+    expect((await queries.queryReceiptsPage({ limit: -5 })).items).toHaveLength(1);
+  });
+});
+
+test("the upload list is limited by receipts with articles alone", () => {
+  for (let count = 0; count < 3; count++) payCash(openReceiptWith({ price: 0 }));
+  const sold = [1, 2, 3].map(() => payCash(openReceiptWith({})).id);
+  expect(queries.listUnsyncedPaidReceipts({ limit: 2 }).map(({ id }) => id)).toEqual(sold.slice(0, 2));
+  queries.markReceiptSynced(sold[0]!);
+  expect(queries.listUnsyncedPaidReceipts().map(({ id }) => id)).toEqual(sold.slice(1));
+});
+
+test("an order finds its receipt in any case, a cancelled one last", () => {
+  const [kept, cancelled] = [openReceiptWith({}), openReceiptWith({})];
+  for (const { id } of [kept, cancelled]) updateOpenReceiptContent({ id, externalOrderNumber: "A-1" });
+  cancelReceipt({ id: cancelled.id });
+  expect(queries.findReceiptForOrder({ externalOrderNumber: " a-1 " })?.id).toBe(kept.id);
+  expect(queries.findReceiptForOrder({ externalOrderNumber: "x", orderNumber: "A-1" })?.id).toBe(kept.id);
+  expect(queries.findReceiptForOrder({})).toBeNull();
+});
+
+test("TSE data moves a receipt through the backfill lists", () => {
+  const open = openReceiptWith({});
+  expect(queries.listOpenOrParkedMissingTseStart()).toEqual([open.id]);
+  expect(() => queries.saveReceiptTseStart(open.id, {})).toThrow("transactionNumber");
+  queries.saveReceiptTseStart(open.id, { transaction_number: 12 });
+  expect(queries.getReceiptTseContext(` ${open.id} `)?.transactionNumber).toBe("12");
+  expect(queries.listOpenOrParkedMissingTseStart()).toEqual([]);
+  payCash(open);
+  expect(queries.listPaidMissingTseFinish()).toEqual([open.id]);
+  expect(queries.setReceiptTseError(open.id, " x ")?.tseError).toBe(" x ");
+  expect(queries.listPaidMissingTseFinish()).toEqual([]);
+  expect(queries.setReceiptTseError(open.id, "   ")?.tseError).toBeNull();
+  expect(queries.saveReceiptTseFinish(open.id, null, { note: "n" })).toMatchObject({ tseError: null, note: "n" });
+  expect(queries.listPaidMissingTseFinish()).toEqual([]);
+});

@@ -1,0 +1,109 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { store } from "../storage/app-store";
+import { getDatabase } from "../storage/database";
+import { startCashMovementReceipt } from "./cash-movements";
+import { receiptWriteArgs, updateReceiptLine } from "./line-operations";
+import { cancelReceipt, completeInvoiceReceipt, createOpenReceipt, finalizeReceipt } from "./receipt-lifecycle";
+import * as reconciliation from "./reconciliation";
+import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
+
+beforeEach(resetTill);
+
+const HOUR_MS = 3_600_000;
+
+test("an open receipt blocks the closing, and nothing is written", async () => {
+  const paid = payCash(openReceiptWith({}));
+  createOpenReceipt();
+  await expect(reconciliation.createReconciliation()).rejects.toMatchObject({ code: "RECONCILIATION_BLOCKED" });
+  expect(await reconciliation.listReconciliations()).toEqual([]);
+  expect(await reconciliation.countUnreconciledCloseableReceipts()).toBe(1);
+  expect((await reconciliation.buildOpenPeriodMetrics()).firstReceipt?.id).toBe(paid.id);
+});
+
+test("a second press gets the same closing, the next day its own", async () => {
+  payCash(openReceiptWith({}));
+  const first = reconciliation.createReconciliation();
+  const presses = [first, reconciliation.createReconciliation()];
+  // A press that the browser held back while the statements ran.
+  setTimeout(() => presses.push(reconciliation.createReconciliation()));
+  const { id } = await first;
+  expect((await Promise.all(presses)).map((closing) => closing.id)).toEqual(presses.map(() => id));
+  expect((await reconciliation.createReconciliation()).id).toBe(id + 1);
+  expect((await reconciliation.getLastReconciliation())?.id).toBe(id + 1);
+});
+
+test("figures of a closing", async () => {
+  payCash(openReceiptWith({ price: 10 }));
+  finalizeReceipt({ id: openReceiptWith({ price: 5, qty: -1 }).id });
+  const invoice = completeInvoiceReceipt(receiptWriteArgs(openReceiptWith({ price: 100 })));
+  cancelReceipt(receiptWriteArgs(openReceiptWith({ price: 11.9 })));
+  for (const [kind, price] of [
+    ["deposit", 50],
+    ["withdrawal", 20],
+  ] as const) {
+    const movement = startCashMovementReceipt(kind);
+    payCash(updateReceiptLine(movement, movement.lines[0]!.id, { price }));
+  }
+  writeColumns(invoice.id, { completed_at: "2020-01-01T00:00:00.000Z" });
+  const open = await reconciliation.buildOpenPeriodMetrics();
+  expect(open).toMatchObject({
+    receiptCount: 6,
+    firstReceipt: { id: invoice.id },
+    salesCount: 1,
+    salesGross: 10,
+    returnsGross: -5,
+    grossTotal: 5,
+    netTotal: 4.2,
+    taxTotal: 0.8,
+    taxRows: [{ rate: 19, net: 4.2, tax: 0.8, gross: 5 }],
+    paymentTotals: { cash: 10, card: -5 },
+    cancelled: [{ gross: 11.9, net: 10, reason: "" }],
+    deposits: 50,
+    withdrawals: 20,
+    cashBalance: 40,
+  });
+  const { id } = await reconciliation.createReconciliation();
+  const { currency, receiptCount, ...figures } = open;
+  const report = await reconciliation.buildReconciliationReport(id);
+  expect(report).toMatchObject({ currency, reconciliation: { id }, previousReconciliation: null, cashBalance: 40 });
+  expect(report?.taxRows).toEqual(figures.taxRows);
+  const next = await reconciliation.createReconciliation();
+  expect(await reconciliation.buildReconciliationReport(next.id)).toMatchObject({
+    previousReconciliation: { id },
+    cashBalanceOld: 40,
+    cashBalance: 40,
+    firstReceipt: null,
+    grossTotal: 0,
+  });
+  expect(await reconciliation.buildReconciliationReport(next.id + 1)).toBeNull();
+});
+
+test("a closing is due once a receipt has waited a day", async () => {
+  expect(await reconciliation.refreshReportDue()).toBe(false);
+  const createdMs = Date.parse(createOpenReceipt().createdAt);
+  expect(await reconciliation.isReconciliationIconOk(createdMs + 24 * HOUR_MS - 1)).toBe(true);
+  expect(await reconciliation.refreshReportDue(createdMs + 24 * HOUR_MS)).toBe(true);
+  expect(store.getState().state.reportDue).toBe(true);
+});
+
+describe("history", () => {
+  test("pages end at the look-back", async () => {
+    for (const createdAt of ["2001-01-01T00:00:00.000Z", new Date().toISOString()]) {
+      getDatabase().execute("INSERT INTO reconciliations (created_at) VALUES (?)", [createdAt]);
+    }
+    expect(await reconciliation.listReconciliationsPage({ limit: 1 })).toMatchObject({ hasMore: true });
+    expect((await reconciliation.listReconciliationsPage({ yearsAgo: 1 })).items).toHaveLength(1);
+  });
+
+  test.each([
+    [0, 0, null],
+    ["x", -3, null],
+    [1.7, 0, 1],
+    [-3, 1, 12],
+  ])("look-back of %s months and %s years", (months, years, monthsBack) => {
+    const expected = new Date();
+    if (monthsBack) expected.setMonth(expected.getMonth() - monthsBack);
+    const cutoff = reconciliation.historyLookbackCutoffIso(months, years);
+    expect(cutoff?.slice(0, 16) ?? null).toBe(monthsBack ? expected.toISOString().slice(0, 16) : null);
+  });
+});

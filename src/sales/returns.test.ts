@@ -1,0 +1,56 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { updateReceiptLine } from "./line-operations";
+import { cancelReceipt } from "./receipt-lifecycle";
+import { getReceipt } from "./receipt-queries";
+import { attachReturnMeta, buildRemainingReturnLines, startReturnReceiptFrom } from "./returns";
+import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
+import type { Receipt } from "./types";
+
+beforeEach(resetTill);
+
+const changeFirst = (receipt: Receipt, patch: object) => updateReceiptLine(receipt, receipt.lines[0]!.id, patch);
+
+test("a receipt is returned in steps, and a cancelled return gives its goods back", () => {
+  const sold = payCash(openReceiptWith({ qty: 3, rebatePct: 10 }));
+  const first = startReturnReceiptFrom(sold);
+  expect(first).toMatchObject({ returnOf: sold.id, total: -27 });
+  payCash(changeFirst(first, { qty: -1 }));
+  expect(attachReturnMeta(sold)).toMatchObject({
+    canReturn: true,
+    hasReturns: true,
+    lines: [{ returnedQty: 1, partiallyReturned: true, fullyReturned: false }],
+  });
+  const second = startReturnReceiptFrom(sold);
+  expect(second.lines[0]?.qty).toBe(-2);
+  expect(() => startReturnReceiptFrom(sold)).toThrow("NOTHING_TO_RETURN");
+  cancelReceipt({ id: second.id, lines: second.lines });
+  expect(buildRemainingReturnLines(sold)[0]?.qty).toBe(-2);
+  expect(buildRemainingReturnLines(first)).toEqual([]);
+});
+
+describe("a return pays out no more than was sold", () => {
+  test.each([{ qty: -3 }, { qty: 1 }, { price: 10.01 }, { price: -1 }, { rebatePct: 0 }])("%j is refused", (patch) => {
+    const receipt = startReturnReceiptFrom(payCash(openReceiptWith({ qty: 2, rebatePct: 5 })));
+    const dearer = "price" in patch ? { ...patch, rebatePct: 0 } : patch;
+    expect(() => changeFirst(receipt, dearer)).toThrow(/Tee/);
+    expect(getReceipt(receipt.id)).toEqual(receipt);
+    expect(changeFirst(receipt, { qty: -1, price: 4 }).total).toBe(-3.8);
+  });
+
+  test("two open returns share what is left", () => {
+    const sold = payCash(openReceiptWith({ qty: 2 }));
+    const first = changeFirst(startReturnReceiptFrom(sold), { qty: -1 });
+    const second = startReturnReceiptFrom(sold);
+    expect(second.lines[0]?.qty).toBe(-1);
+    expect(() => changeFirst(first, { qty: -2 })).toThrow(/Tee/);
+  });
+
+  test("lines that share an id can each come back once", () => {
+    const { id } = openReceiptWith({});
+    const lines = [1, 2].map((qty) => ({ id: "x", name: "Tee", qty, price: qty, taxRate: 19, rebatePct: 0 }));
+    writeColumns(id, { lines_json: JSON.stringify(lines), status: "paid" });
+    const sold = getReceipt(id)!;
+    expect(startReturnReceiptFrom(sold).lines.map((line) => line.qty)).toEqual([-1, -2]);
+    expect(attachReturnMeta(sold)).toMatchObject({ canReturn: false, lines: [{ returnedQty: 1 }, { returnedQty: 2 }] });
+  });
+});
