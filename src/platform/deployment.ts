@@ -3,6 +3,8 @@ export interface Deployment {
   /** Whole address of the crash collector; empty: nothing is sent. */
   crashReportUrl: string;
   websiteUrl: string;
+  /** PEM text of an authority trusted besides the built-in ones: for a cloud TSE that runs in the shop's own network. */
+  tseCaCertificate: string;
   /** Host secret key with which the TSEs in Epson printers are delivered. */
   epsonTseSecretKey: string;
   /** Host secret key that is tried when a TSE accepts neither the stored nor the delivered one. */
@@ -18,6 +20,7 @@ export interface Deployment {
 export const DEFAULT_DEPLOYMENT: Deployment = {
   crashReportUrl: "",
   websiteUrl: "",
+  tseCaCertificate: "",
   epsonTseSecretKey: "TRIVALDO",
   epsonTseFallbackSecretKey: "QUMBHACR",
   sumUpAffiliateKey: "",

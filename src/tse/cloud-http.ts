@@ -1,3 +1,4 @@
+import { getDeployment } from "../platform/deployment";
 import type { HttpsError, HttpsRequest } from "../platform/https";
 import { getPlatform } from "../platform/platform";
 import { errorMessage, toRecord, toText } from "./values";
@@ -39,6 +40,7 @@ export async function httpJson(url: string, request: JsonRequest = {}): Promise<
       method,
       headers: { Accept: "application/json", ...headers },
       body,
+      caCertificate: getDeployment().tseCaCertificate || undefined,
       ...limits,
     });
     const { status } = response;
