@@ -25,11 +25,14 @@ export class DatabaseHarness {
   private port = 0;
   private address = "";
 
+  /** Another page must load the database page's tools too. */
+  constructor(private readonly pageRoot = here("page")) {}
+
   async start(): Promise<void> {
     mkdirSync(join(this.folder, "data"));
     await build({
       configFile: false,
-      root: here("page"),
+      root: this.pageRoot,
       logLevel: "error",
       build: { outDir: join(this.folder, "page"), target: "chrome120" },
       worker: { format: "es" },

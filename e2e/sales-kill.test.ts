@@ -1,0 +1,96 @@
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import Database from "better-sqlite3";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Receipt } from "../src/sales/types";
+import { DB_NAME } from "../src/storage/schema-layout";
+import { DatabaseHarness } from "./database/harness";
+import type {} from "./sales-page/main";
+
+/** KILL_ROUNDS=50 gives the long run. */
+const ROUNDS = Number(process.env.KILL_ROUNDS ?? 3);
+const SALES = 1000;
+const EARLIEST_KILL_MS = 100;
+const LATEST_KILL_MS = 1500;
+
+const harness = new DatabaseHarness(fileURLToPath(new URL("sales-page", import.meta.url)));
+beforeAll(() => harness.start());
+afterAll(() => harness.stop());
+
+test(
+  "a host that dies in the middle of a thousand sales loses no answered step and repeats no number",
+  async () => {
+    const known = new Map<string, Receipt>();
+    const page = await harness.openPage();
+    await page.evaluate(() => sales.open());
+    for (let round = 1; round <= ROUNDS; round++) {
+      const day = page.evaluate(async (count) => {
+        const answered: Receipt[] = [];
+        const opened: string[] = [];
+        const random = (below: number) => Math.floor(Math.random() * below);
+        const step = (run: () => Receipt) => {
+          const receipt = run();
+          answered.push(receipt);
+          return receipt;
+        };
+        try {
+          for (let sale = 0; sale < count; sale++) {
+            let receipt = step(sales.createOpenReceipt);
+            opened.push(receipt.id);
+            for (let line = random(6); line >= 0; line--) {
+              const values = {
+                name: `Tee ${line}`,
+                price: random(999) / 100,
+                qty: 1 + random(3),
+                rebatePct: 0,
+                taxRate: 7,
+              };
+              receipt = step(() => sales.addCustomLineToReceipt(receipt, values));
+            }
+            const content = sales.receiptWriteArgs(receipt);
+            const ends = [sales.completeCashReceipt, sales.completeCashReceipt, sales.parkReceipt, sales.cancelReceipt];
+            step(() => ends[random(ends.length)]!(content));
+            if (sale % 10 === 0) await new Promise((resolve) => setTimeout(resolve));
+          }
+        } catch (error) {
+          return { answered, opened, code: (error as { code?: string }).code };
+        }
+        return { answered, opened, code: "ALL_SOLD" };
+      }, SALES);
+      await new Promise((resolve) =>
+        setTimeout(resolve, EARLIEST_KILL_MS + Math.random() * (LATEST_KILL_MS - EARLIEST_KILL_MS)),
+      );
+      await harness.killHost();
+      const { answered, opened, code } = await day;
+      expect(code).toMatch(/^DATABASE_(INTERRUPTED|UNREACHABLE)$/);
+      expect(opened.length).toBeGreaterThan(0);
+      for (const id of opened) expect(known.has(id), `number ${id} used twice`).toBe(false);
+      expect(new Set(opened).size).toBe(opened.length);
+
+      for (const receipt of answered) known.set(receipt.id, receipt);
+      const inFlight = answered.at(-1)!.id;
+      const file = new Database(join(harness.folder, "data", DB_NAME));
+      expect(file.pragma("integrity_check", { simple: true })).toBe("ok");
+      const rows = file.prepare("SELECT id, status, total, lines_json FROM receipts").all() as {
+        id: string;
+        status: string;
+        total: number;
+        lines_json: string;
+      }[];
+      file.close();
+      const stored = new Map(rows.map((row) => [row.id, row]));
+      for (const [id, { status, total, lines }] of known) {
+        const row = stored.get(id);
+        // The step after the last answer may have arrived as well.
+        if (id === inFlight && row && JSON.parse(row.lines_json).length > lines.length) continue;
+        if (id === inFlight && row && status === "open" && row.status !== "open") continue;
+        expect(row).toMatchObject({ status, total, lines_json: JSON.stringify(lines) });
+      }
+      expect(stored.size - known.size).toBeLessThanOrEqual(round);
+
+      await harness.startHost();
+      await harness.logIn();
+    }
+  },
+  30_000 + ROUNDS * 10_000,
+);

@@ -1,0 +1,31 @@
+import "../database/page/main";
+import { installPlatform } from "../../src/platform/platform";
+import * as lines from "../../src/sales/line-operations";
+import * as lifecycle from "../../src/sales/receipt-lifecycle";
+import * as queries from "../../src/sales/receipt-queries";
+import { setSetting, TSE_KEYS } from "../../src/storage/settings-store";
+
+/** The sales core without its screens, on the host's database. */
+const salesTools = {
+  ...lines,
+  ...lifecycle,
+  ...queries,
+  async open(): Promise<void> {
+    const offline = () => Promise.reject(new Error("No network on this page"));
+    installPlatform({
+      sqlite: await tools.open.device(),
+      https: { request: offline, stream: offline },
+      modules: {},
+    });
+    // Settings alone make a TSE; nothing here calls it.
+    for (const key of [TSE_KEYS.serverHost, TSE_KEYS.serverPort, TSE_KEYS.cashRegisterId, TSE_KEYS.authToken]) {
+      setSetting(key, "1");
+    }
+  },
+};
+
+declare global {
+  var sales: typeof salesTools;
+}
+
+globalThis.sales = salesTools;
