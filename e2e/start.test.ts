@@ -44,3 +44,43 @@ test("a page whose host ended says so", async () => {
   host!.kill("SIGKILL");
   await page.getByRole("heading", { name: "Die Verbindung zu Kolvani ist abgebrochen" }).waitFor();
 });
+
+test("another site in the same browser reaches neither the page nor the sockets", async () => {
+  const { context, address } = await start({});
+  const stranger = await context.newPage();
+  // Another port of this device: the browser even sends the till's cookie along.
+  const strangerUrl = "http://127.0.0.1:8999/";
+  await stranger.route(strangerUrl, (route) => route.fulfill({ contentType: "text/html", body: "<p>stranger" }));
+  await stranger.goto(strangerUrl);
+  const reached = await stranger.evaluate(async (origin) => {
+    const settles = (element: HTMLElement) =>
+      new Promise<boolean>((resolve) => {
+        element.onload = () => resolve(true);
+        element.onerror = () => resolve(false);
+        document.documentElement.append(element);
+      });
+    const connects = (path: string) =>
+      new Promise<boolean>((resolve) => {
+        const socket = new WebSocket(origin.replace("http", "ws") + path);
+        socket.onopen = () => resolve(true);
+        socket.onerror = () => resolve(false);
+      });
+    return {
+      read: await fetch(origin, { credentials: "include" }).then(
+        () => true,
+        () => false,
+      ),
+      picture: await settles(Object.assign(document.createElement("img"), { src: `${origin}/icon.svg` })),
+      script: await settles(Object.assign(document.createElement("script"), { src: `${origin}/start-guard.js` })),
+      native: await connects("/native"),
+      database: await connects("/database"),
+    };
+  }, new URL(address).origin);
+  expect(reached).toEqual({
+    read: false,
+    picture: false,
+    script: false,
+    native: false,
+    database: false,
+  });
+});

@@ -1,5 +1,4 @@
 import { execFileSync } from "node:child_process";
-import { existsSync } from "node:fs";
 import { chromium } from "playwright-core";
 import { preview } from "vite";
 import type { TestProject } from "vitest/node";
@@ -12,12 +11,10 @@ declare module "vitest" {
   }
 }
 
-const CHROMIUM_PATHS = [process.env.CHROMIUM, "/usr/bin/chromium", "/usr/bin/google-chrome"];
-
 /** Builds what changed; one browser and one web server then serve all test files. */
 export default async function setup(project: TestProject) {
   execFileSync(process.execPath, ["scripts/build.js"], { stdio: "inherit" });
-  const executablePath = CHROMIUM_PATHS.find((path) => path && existsSync(path));
+  const executablePath = process.env.CHROMIUM ?? "/usr/bin/chromium";
   const browser = await chromium.launchServer({ executablePath, args: ["--no-sandbox"] });
   const server = await preview({
     mode: "browser",

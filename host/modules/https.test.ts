@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createServerIdentity, type ServerIdentity } from "../../peers/certificates";
+import { type Peer, startPeer } from "../../peers/peer";
+import { https } from "./https";
+
+let identity: ServerIdentity;
+let secure: Peer;
+let plain: Peer;
+
+beforeAll(async () => {
+  identity = await createServerIdentity();
+  secure = await startPeer({ name: "secure", identity, answer: () => ({ json: { ok: true } }) });
+  plain = await startPeer({
+    name: "plain",
+    answer({ path }, response) {
+      if (path === "/redirect") return { status: 302, headers: { Location: `${secure.url}/target` } };
+      if (path === "/loop") return { status: 302, headers: { Location: "/loop" } };
+      if (path === "/large") return { body: "x".repeat(5_000) };
+      response.writeHead(200);
+      response.write("the first piece only");
+      return undefined;
+    },
+  });
+});
+afterAll(() => Promise.all([secure.close(), plain.close()]));
+
+test("an added authority is trusted, and the built-in roots alone refuse it with their reason", async () => {
+  const response = await https.request({ url: secure.url, caCertificate: identity.caCertificate });
+  expect(JSON.parse(response.text())).toEqual({ ok: true });
+  await expect(https.request({ url: secure.url })).rejects.toMatchObject({
+    code: "tls",
+    message: expect.stringMatching(/certificate/i),
+  });
+});
+
+test("a certificate for another host is refused, also from a trusted authority", async () => {
+  const other = await createServerIdentity(["other.example"]);
+  const peer = await startPeer({ name: "other", identity: other, answer: () => ({}) });
+  const url = peer.url.replace("127.0.0.1", "localhost");
+  await expect(https.request({ url, caCertificate: other.caCertificate })).rejects.toMatchObject({ code: "tls" });
+  await peer.close();
+});
+
+test.each([
+  ["the whole time", { timeoutMs: 200 }, "timeout"],
+  ["silence", { idleTimeoutMs: 200 }, "timeout"],
+  ["the size", { path: "/large", maxBytes: 4_000 }, "too-large"],
+  ["the caller", { signal: AbortSignal.timeout(200) }, "aborted"],
+])(
+  "a limit on %s also ends a body that has begun",
+  async (_name, { path = "/endless", ...limits }: object & { path?: string }, code) => {
+    await expect(https.request({ url: plain.url + path, ...limits })).rejects.toMatchObject({ code });
+  },
+);
+
+test("redirects are followed only on request, and a token stays with its server", async () => {
+  const request = { url: `${plain.url}/redirect`, headers: { Authorization: "Bearer token", Accept: "text/plain" } };
+  expect((await https.request(request)).status).toBe(302);
+  const { status } = await https.request({ ...request, followRedirects: true, caCertificate: identity.caCertificate });
+  expect(status).toBe(200);
+  expect(secure.requests.at(-1)).toMatchObject({ path: "/target", headers: { accept: "text/plain" } });
+  expect(secure.requests.at(-1)!.headers).not.toHaveProperty("authorization");
+  await expect(https.request({ url: `${plain.url}/loop`, followRedirects: true })).rejects.toMatchObject({
+    code: "network",
+  });
+});
+
+test("a server that drops the line or does not listen is a network failure with its cause", async () => {
+  plain.setFaults({ drop: true, times: 1 });
+  await expect(https.request({ url: plain.url })).rejects.toMatchObject({ code: "network" });
+  await expect(https.request({ url: "http://localhost:1" })).rejects.toMatchObject({
+    code: "network",
+    message: expect.stringContaining("ECONNREFUSED"),
+  });
+});

@@ -1,0 +1,193 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { request as sendHttp } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { type Peer, startPeer } from "../peers/peer";
+import { connectHost, type HostConnection } from "../src/platform/device/host-connection";
+import type { HttpsClient } from "../src/platform/https";
+import type { SettingsFileModule } from "../src/platform/settings-file";
+import { hostModules } from "./modules";
+import { type RunningHost, startHost } from "./server";
+
+// The database's thread exists only in the build; the browser tests cover it.
+vi.mock("./database/service", () => ({
+  createDatabaseService: () => ({ handleSocket: () => undefined, close: async () => undefined }),
+}));
+
+const folder = mkdtempSync(join(tmpdir(), "kolvani-host-"));
+let host: RunningHost;
+let own: { host: string; origin: string; cookie: string };
+
+type Headers = Record<string, string>;
+
+function get(path: string, headers: Headers, method = "GET") {
+  return new Promise<{ status?: number; headers: Record<string, unknown>; body: string }>((resolve, reject) => {
+    const sending = sendHttp({ port: host.port, host: "127.0.0.1", path, method, headers }, (response) => {
+      let body = "";
+      response.on("data", (chunk) => {
+        body += chunk;
+      });
+      response.on("end", () => resolve({ status: response.statusCode, headers: response.headers, body }));
+    });
+    sending.on("error", reject).end();
+  });
+}
+
+function connects(path: string, headers: Headers): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = new WebSocket(`ws://127.0.0.1:${host.port}${path}`, { headers });
+    socket.on("open", () => {
+      socket.close();
+      socket.on("close", () => resolve(true));
+    });
+    socket.on("error", () => resolve(false));
+  });
+}
+
+beforeAll(async () => {
+  const pageFolder = join(folder, "page");
+  mkdirSync(pageFolder);
+  writeFileSync(join(pageFolder, "index.html"), "the till");
+  writeFileSync(join(folder, "secret.txt"), "outside the page");
+  vi.stubEnv("XDG_DOWNLOAD_DIR", join(folder, "downloads"));
+  host = await startHost({
+    port: 0,
+    dataFolder: join(folder, "data"),
+    pageFolder,
+    deployment: {},
+    modules: hostModules,
+  });
+  const origin = `http://127.0.0.1:${host.port}`;
+  const login = await get(host.loginAddress().slice(origin.length), {});
+  own = { host: origin.slice(7), origin, cookie: String(login.headers["set-cookie"]).split(";")[0]! };
+});
+
+afterAll(async () => {
+  await host.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+describe("access", () => {
+  const strangers: [string, () => Headers][] = [
+    ["a foreign Host", () => ({ ...own, host: "kolvani.example" })],
+    ["another name of this device", () => ({ ...own, host: `localhost:${host.port}` })],
+    ["a foreign Origin", () => ({ ...own, origin: "https://shop.example" })],
+    ["another port's Origin", () => ({ ...own, origin: "http://127.0.0.1:1" })],
+    ["a null Origin", () => ({ ...own, origin: "null" })],
+    ["another site's tag", () => ({ ...own, "sec-fetch-site": "same-site" })],
+    ["no secret", () => ({ host: own.host, origin: own.origin })],
+    ["a wrong secret", () => ({ ...own, cookie: `${own.cookie}x` })],
+  ];
+
+  test("the page itself gets the till, isolated from other sites", async () => {
+    const { status, headers, body } = await get("/", own);
+    expect({ status, body }).toEqual({ status: 200, body: "the till" });
+    expect(headers).toMatchObject({
+      "cross-origin-opener-policy": "same-origin",
+      "cross-origin-embedder-policy": "require-corp",
+    });
+    expect(headers).not.toHaveProperty("access-control-allow-origin");
+    for (const path of ["/native", "/database"]) expect(await connects(path, own)).toBe(true);
+  });
+
+  test.each(strangers)("%s gets nothing", async (_name, headers) => {
+    const { status, body } = await get("/", headers());
+    expect(status).toBe(403);
+    expect(body).not.toContain("the till");
+    for (const path of ["/native", "/database"]) expect(await connects(path, headers())).toBe(false);
+  });
+
+  test("a WebSocket without an Origin, a path outside the page and other methods are refused", async () => {
+    expect(await connects("/native", { host: own.host, cookie: own.cookie })).toBe(false);
+    expect((await get("/../secret.txt", own)).status).toBe(404);
+    expect((await get("/%2e%2e/secret.txt", own)).status).toBe(404);
+    expect((await get("/", own, "POST")).status).toBe(405);
+  });
+
+  test("a single-use address lets in once, and only with the right ticket", async () => {
+    const path = host.loginAddress(true).slice(own.origin.length);
+    expect((await get(path, {})).headers["set-cookie"]).toEqual([expect.stringMatching(/; HttpOnly; SameSite=Strict/)]);
+    expect((await get(path, {})).status).toBe(403);
+    expect((await get("/?login=guessed", {})).status).toBe(403);
+  });
+});
+
+describe("native calls from the page", () => {
+  let connection: HostConnection;
+  let peer: Peer;
+
+  beforeAll(async () => {
+    vi.stubGlobal("location", { href: `${own.origin}/` });
+    vi.stubGlobal(
+      "WebSocket",
+      class extends WebSocket {
+        constructor(url: URL) {
+          super(url, { headers: own });
+        }
+      },
+    );
+    connection = (await connectHost(() => undefined))!;
+    peer = await startPeer({
+      name: "echo",
+      answer({ path, body }, response) {
+        if (path !== "/events") return { body };
+        response.writeHead(200, { "Content-Type": "text/event-stream" });
+        response.write("data: größer\n\n");
+        return undefined;
+      },
+    });
+  });
+  afterAll(async () => {
+    await peer.close();
+    vi.unstubAllGlobals();
+  });
+
+  test("a second page is turned away while the first one lives", async () => {
+    expect(await connectHost(() => undefined)).toBeUndefined();
+  });
+
+  test("bytes arrive unchanged in both directions", async () => {
+    const body = Uint8Array.from({ length: 70_000 }, (_, index) => index % 256);
+    const response = await connection.module<HttpsClient>("Https")!.request({ url: peer.url, method: "POST", body });
+    expect(response.status).toBe(200);
+    expect(Buffer.compare(response.body, body)).toBe(0);
+  });
+
+  test("a stream reports its pieces until the page aborts it", async () => {
+    const controller = new AbortController();
+    const texts: string[] = [];
+    const streaming = connection.module<HttpsClient>("Https")!.stream(
+      { url: `${peer.url}/events`, signal: controller.signal },
+      {
+        onHead: (status) => texts.push(String(status)),
+        onText(text) {
+          texts.push(text);
+          controller.abort();
+        },
+      },
+    );
+    await expect(streaming).rejects.toMatchObject({ code: "aborted" });
+    expect(texts).toEqual(["200", "data: größer\n\n"]);
+  });
+
+  test("a saved file's name never leaves the downloads folder and never replaces a file", async () => {
+    const files = connection.module<SettingsFileModule>("SettingsFile")!;
+    const save = (name: string) => files.saveTextFile("text", name, "text/plain");
+    const wanted = ["../../escape.json", "/etc/passwd", "C:\\x\\a:b.txt", "..", "escape.json", "con.txt"];
+    const saved: string[] = [];
+    for (const name of wanted) saved.push((await save(name)).fileName);
+    expect(saved).toEqual(["escape.json", "passwd", "a_b.txt", "kolvani", "escape (1).json", "_con.txt"]);
+    expect(readdirSync(join(folder, "downloads")).sort()).toEqual([...saved].sort());
+
+    const chunks = ["S2Fzc2U=", "IDE="];
+    const { fileName } = await files.saveBase64ChunksFile(chunks, "export.tar", "application/x-tar", false);
+    expect(readFileSync(join(folder, "downloads", fileName), "utf8")).toBe("Kasse 1");
+  });
+
+  test("a failure arrives with its code; unencrypted requests leave the device for nobody", async () => {
+    const request = connection.module<HttpsClient>("Https")!.request({ url: "http://192.0.2.1/" });
+    await expect(request).rejects.toMatchObject({ code: "network", message: expect.stringContaining("https") });
+  });
+});
