@@ -1,41 +1,23 @@
 import { createRoot } from "react-dom/client";
-import { View } from "react-native";
-import {
-  type AppTheme,
-  BASE_LIGHT_THEME,
-  Button,
-  Checkbox,
-  IconButton,
-  KitProvider,
-  SegmentedButtons,
-  Surface,
-  Text,
-} from "../../src/shell/widgets/kit";
+import { LocaleProvider, ThemeProvider } from "../../src/i18n/providers";
+import { saveBaseInfoSettings } from "../../src/storage/settings/base-info";
+import { setCustomTheme } from "../../src/storage/settings/custom";
+import { saveUiSettings } from "../../src/storage/settings/ui";
+import { installGalleryPlatform } from "./platform";
+import { Scenes } from "./scenes";
+
+/** `?scene=pos&theme=dark&language=en` */
+const query = new URLSearchParams(location.search);
+
+await installGalleryPlatform();
+setCustomTheme({ primary: "#7A2E8E", primaryContainer: "#F3D9FA", onPrimaryContainer: "#2F0A38", surface: "RED" });
+saveUiSettings({ themeMode: query.get("theme") ?? "light" });
+saveBaseInfoSettings({ language: query.get("language") ?? "de" });
 
 createRoot(document.getElementById("root")!).render(
-  <KitProvider theme={BASE_LIGHT_THEME as AppTheme}>
-    <View style={{ padding: 20, gap: 10, alignItems: "flex-start" }}>
-      <Text variant="headlineSmall">Überschrift</Text>
-      <Button icon="content-save" mode="contained">
-        Speichern
-      </Button>
-      <Button size="extra-small" mode="outlined">
-        Schließen
-      </Button>
-      <IconButton icon="cog" accessibilityLabel="Einstellungen" />
-      <Checkbox checked onPress={() => {}} accessibilityLabel="x" />
-      <SegmentedButtons
-        value="a"
-        onValueChange={() => {}}
-        accessibilityLabel="x"
-        buttons={[
-          { value: "a", label: "Hell" },
-          { value: "b", label: "Dunkel" },
-        ]}
-      />
-      <Surface style={{ padding: 10 }}>
-        <Text>Fläche</Text>
-      </Surface>
-    </View>
-  </KitProvider>,
+  <LocaleProvider>
+    <ThemeProvider>
+      <Scenes scene={query.get("scene") ?? ""} />
+    </ThemeProvider>
+  </LocaleProvider>,
 );

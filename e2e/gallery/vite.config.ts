@@ -10,6 +10,6 @@ export default defineConfig({
   cacheDir: "../../node_modules/.vite-gallery",
   define: { __DEV__: "false", global: "globalThis" },
   resolve: { extensions },
-  optimizeDeps: { rolldownOptions: { resolve: { extensions } } },
+  optimizeDeps: { exclude: ["@sqlite.org/sqlite-wasm"], rolldownOptions: { resolve: { extensions } } },
   server: { port: 5199, strictPort: true },
 });

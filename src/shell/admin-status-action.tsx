@@ -1,0 +1,195 @@
+import { use, useEffect, useRef, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import { LocaleContext } from "../i18n/providers";
+import { onUiRefresh } from "../i18n/ui-refresh";
+import { hasAdminPin } from "../storage/settings/admin";
+import { onSettingsSaved } from "../storage/settings-store";
+import {
+  closeAdminPinDialog,
+  elevateToAdmin,
+  hasProtectedActions,
+  isAdmin,
+  navigateToSettings,
+  onAdminPinDialogChange,
+  onAdminStateChange,
+  surrenderAdmin,
+} from "./admin-gate";
+import { AppTextInput } from "./widgets/app-text-input";
+import { Button, IconButton, type IconName, Text, useAppTheme } from "./widgets/kit";
+import { PosAppBarAction } from "./widgets/pos-app-bar-action";
+import { PosDialog } from "./widgets/pos-dialog";
+
+type Mode = "unrestricted" | "admin" | "user";
+
+const LOOK: Record<Mode, { icon: IconName; labelKey: string }> = {
+  unrestricted: { icon: "shield-account-outline", labelKey: "admin.unrestrictedMode" },
+  admin: { icon: "shield-account", labelKey: "admin.adminMode" },
+  user: { icon: "account-outline", labelKey: "admin.userMode" },
+};
+
+function readMode(): Mode {
+  if (!hasAdminPin()) return "unrestricted";
+  return isAdmin() ? "admin" : "user";
+}
+
+/** Shows who may do what, and owns the one PIN dialog: whoever asks the gate for a PIN gets this one. */
+export function AdminStatusAction() {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  const [mode, setMode] = useState(readMode);
+  const [isOpen, setIsOpen] = useState(false);
+  const onSuccess = useRef<() => void>(undefined);
+
+  useEffect(() => {
+    const refresh = () => setMode(readMode());
+    const unsubscribes = [
+      onAdminStateChange(refresh),
+      onSettingsSaved(refresh),
+      onUiRefresh(refresh),
+      onAdminPinDialogChange((request) => {
+        refresh();
+        onSuccess.current = request.onSuccess;
+        setIsOpen(request.open);
+      }),
+    ];
+    return () => {
+      for (const unsubscribe of unsubscribes) unsubscribe();
+    };
+  }, []);
+
+  const unlock = (pin: string): boolean => {
+    const proceed = onSuccess.current;
+    if (!elevateToAdmin(pin)) return false;
+    closeAdminPinDialog();
+    proceed?.();
+    return true;
+  };
+
+  const { icon, labelKey } = LOOK[mode];
+  const body = <AdminDialogBody mode={mode} unlock={unlock} />;
+  return (
+    <>
+      <PosAppBarAction
+        icon={icon}
+        color={mode === "admin" ? colors.primary : colors.onSurfaceVariant}
+        accessibilityLabel={t(labelKey)}
+        testID="pos-admin-status"
+        onPress={() => {
+          setMode(readMode());
+          setIsOpen(true);
+        }}
+      />
+      <PosDialog
+        visible={isOpen}
+        onDismiss={closeAdminPinDialog}
+        title={t("admin.dialogTitle")}
+        titleIcon={icon}
+        testID="dialog-admin-status"
+        maxWidth={({ portrait }) => (portrait ? 360 : 480)}
+        onSettingsPress={() => {
+          closeAdminPinDialog();
+          navigateToSettings("admin");
+        }}
+        settingsTestID="dialog-admin-status-settings"
+        horizontal={body}
+        vertical={body}
+        horizontalSmall={body}
+        verticalSmall={body}
+      />
+    </>
+  );
+}
+
+function AdminDialogBody({ mode, unlock }: { mode: Mode; unlock: (pin: string) => boolean }) {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  if (mode === "user") return <PinPrompt unlock={unlock} />;
+  if (mode === "unrestricted") {
+    return (
+      <Text variant="bodyMedium" testID="admin-dialog-no-pin">
+        {t("admin.statusNoPinActive")}
+      </Text>
+    );
+  }
+  return (
+    <View style={styles.body} testID="admin-dialog-admin-active">
+      <Text variant="titleMedium" style={{ color: colors.primary }}>
+        {t("admin.statusAdminActive")}
+      </Text>
+      {hasProtectedActions() && <Text variant="bodyMedium">{t("admin.statusAdminActiveDesc")}</Text>}
+      <Button
+        mode="outlined"
+        icon="account-arrow-left"
+        testID="dialog-admin-surrender"
+        onPress={() => {
+          surrenderAdmin();
+          closeAdminPinDialog();
+        }}
+      >
+        {t("admin.surrenderAdmin")}
+      </Button>
+    </View>
+  );
+}
+
+function PinPrompt({ unlock }: { unlock: (pin: string) => boolean }) {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  const [pin, setPin] = useState("");
+  const [isShown, setIsShown] = useState(false);
+  const [error, setError] = useState("");
+
+  const submit = () => {
+    if (pin.trim() === "") setError(t("admin.pinRequired"));
+    else if (!unlock(pin.trim())) setError(t("admin.invalidPin"));
+  };
+
+  return (
+    <View style={styles.body} testID="admin-dialog-pin-prompt">
+      {hasProtectedActions() && <Text variant="bodyMedium">{t("admin.statusUserActiveDesc")}</Text>}
+      <AppTextInput
+        label={t("admin.enterPinPrompt")}
+        value={pin}
+        onChangeText={(text) => {
+          setPin(text);
+          setError("");
+        }}
+        secureTextEntry={!isShown}
+        disableAutofill
+        keyboardType="numeric"
+        autoFocus
+        onSubmitEditing={submit}
+        error={error !== ""}
+        testID="dialog-admin-pin-input"
+        right={
+          <IconButton
+            icon={isShown ? "eye-off" : "eye"}
+            size={20}
+            accessibilityLabel={t("admin.pinLabel")}
+            aria-pressed={isShown}
+            testID="dialog-admin-pin-toggle-visibility"
+            onPress={() => setIsShown(!isShown)}
+          />
+        }
+      />
+      {error !== "" && (
+        <Text variant="bodySmall" role="alert" style={{ color: colors.error }} testID="dialog-admin-pin-error">
+          {error}
+        </Text>
+      )}
+      <View style={styles.buttons}>
+        <Button mode="text" onPress={closeAdminPinDialog} testID="dialog-admin-pin-cancel">
+          {t("common.cancel")}
+        </Button>
+        <Button mode="contained" onPress={submit} testID="dialog-admin-pin-submit">
+          {t("admin.unlock")}
+        </Button>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { gap: 12, alignItems: "stretch" },
+  buttons: { flexDirection: "row", justifyContent: "flex-end", gap: 8 },
+});

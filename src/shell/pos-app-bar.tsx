@@ -1,0 +1,91 @@
+import { type ReactNode, use, useEffect, useState } from "react";
+import { StyleSheet, View, type ViewStyle } from "react-native";
+import { BackupStatusAction } from "../backup/backup-status-action";
+import { CustomerDisplayAction } from "../customer-display/customer-display-action";
+import { PaymentTerminalAction } from "../history/payment-terminal-action";
+import { PrinterStatusAction } from "../history/printer-status-action";
+import { ReconciliationAction } from "../history/reconciliation-action";
+import { SyncStatusAction } from "../history/sync-status-action";
+import { TseStatusAction } from "../history/tse-status-action";
+import { LocaleContext } from "../i18n/providers";
+import { onUiRefresh } from "../i18n/ui-refresh";
+import { getBaseInfoSettings } from "../storage/settings/base-info";
+import { navigateToSettings } from "./admin-gate";
+import { AdminStatusAction } from "./admin-status-action";
+import type { ScreenNavigation } from "./navigation";
+import { Text, useAppTheme } from "./widgets/kit";
+import { PosAppBarAction } from "./widgets/pos-app-bar-action";
+
+export interface PosAppBarProps {
+  navigation: ScreenNavigation;
+  onCashDeposit: () => void;
+  onCashWithdrawal: () => void;
+  paymentActive?: boolean;
+}
+
+export function PosAppBar({ navigation, onCashDeposit, onCashWithdrawal, paymentActive = false }: PosAppBarProps) {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  const locationName = useLocationName(navigation);
+  return (
+    <PosAppBarShell>
+      <View style={styles.start}>
+        <PosAppBarAction
+          icon="cog"
+          accessibilityLabel={t("pos.settings")}
+          testID="pos-settings"
+          onPress={() => navigateToSettings()}
+        />
+        {locationName !== "" && (
+          <Text variant="titleLarge" numberOfLines={1} style={{ color: colors.onSurfaceVariant, flexShrink: 1 }}>
+            {locationName}
+          </Text>
+        )}
+      </View>
+      <TseStatusAction />
+      <PrinterStatusAction />
+      <BackupStatusAction />
+      <CustomerDisplayAction />
+      <ReconciliationAction onCashDeposit={onCashDeposit} onCashWithdrawal={onCashWithdrawal} />
+      <PaymentTerminalAction paymentActive={paymentActive} />
+      <SyncStatusAction />
+      <AdminStatusAction />
+    </PosAppBarShell>
+  );
+}
+
+export function PosAppBarShell({ children }: { children: ReactNode }) {
+  const { colors } = useAppTheme();
+  return (
+    <View role="banner" style={[styles.bar, { backgroundColor: colors.background }]}>
+      {children}
+    </View>
+  );
+}
+
+const readLocationName = () => getBaseInfoSettings().locationName.trim();
+
+/** Follows a name that the settings screen, an import or a reset has changed. */
+function useLocationName({ addListener }: ScreenNavigation): string {
+  const [locationName, setLocationName] = useState(readLocationName);
+  useEffect(() => {
+    const reload = () => setLocationName(readLocationName());
+    const unsubscribes = [onUiRefresh(reload), addListener("focus", reload)];
+    return () => {
+      for (const unsubscribe of unsubscribes) unsubscribe();
+    };
+  }, [addListener]);
+  return locationName;
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    flexDirection: "row",
+    alignItems: "center",
+    minHeight: 64,
+    paddingHorizontal: 4,
+    zIndex: 1,
+    boxShadow: "0 2px 3px rgba(0, 0, 0, 0.3), 0 6px 10px 4px rgba(0, 0, 0, 0.15)",
+  } as ViewStyle,
+  start: { flex: 1, flexDirection: "row", alignItems: "center", gap: 4 },
+});

@@ -1,0 +1,34 @@
+import { useRef, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import { PosBody, type PosBodyApi } from "../pos/pos-body";
+import type { ScreenProps } from "./navigation";
+import { PosAppBar } from "./pos-app-bar";
+import { useAppTheme } from "./widgets/kit";
+
+/** The frame of the sales screen: the app bar's cash movements start in the body, which owns the receipts. */
+export function PosScreen({ navigation }: ScreenProps) {
+  const { colors } = useAppTheme();
+  const [paymentActive, setPaymentActive] = useState(false);
+  const body = useRef<PosBodyApi>(null);
+  const [relays] = useState(() => ({
+    onBodyApi: (api: PosBodyApi | null) => {
+      body.current = api;
+    },
+    startCashDeposit: () => body.current?.startCashDeposit(),
+    startCashWithdrawal: () => body.current?.startCashWithdrawal(),
+  }));
+
+  return (
+    <View style={[styles.screen, { backgroundColor: colors.background }]}>
+      <PosAppBar
+        navigation={navigation}
+        onCashDeposit={relays.startCashDeposit}
+        onCashWithdrawal={relays.startCashWithdrawal}
+        paymentActive={paymentActive}
+      />
+      <PosBody onBodyApi={relays.onBodyApi} onPaymentActiveChange={setPaymentActive} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ screen: { flex: 1, overflow: "hidden" } });

@@ -1,0 +1,113 @@
+import { type ComponentType, use, useEffect, useEffectEvent, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import { LocaleContext } from "../../i18n/providers";
+import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../../pos/window-layout";
+import type { ScreenProps } from "../navigation";
+import { Text, useAppTheme } from "../widgets/kit";
+import { PosAppBarAction } from "../widgets/pos-app-bar-action";
+import { AdminSettingsForm } from "./admin-form";
+import { BaseInfoSettingsForm } from "./base-info-form";
+import { CustomerDisplaySettingsForm, type CustomerDisplaySettingsFormProps } from "./customer-display-form";
+import { EmailSettingsForm } from "./email-form";
+import { ImportExportForm } from "./import-export-form";
+import { PrinterSettingsForm } from "./printer-form";
+import { SETTINGS_SECTIONS, type SettingsSectionId } from "./sections";
+import { SettingsDrawer } from "./settings-drawer";
+import { SumUpSettingsForm } from "./sumup-form";
+import { SyncSettingsForm } from "./sync-form";
+import { TseSettingsForm } from "./tse-form";
+import { UiSettingsForm } from "./ui-form";
+
+const FORMS: Record<SettingsSectionId, ComponentType<CustomerDisplaySettingsFormProps>> = {
+  baseinfo: BaseInfoSettingsForm,
+  admin: AdminSettingsForm,
+  email: EmailSettingsForm,
+  sync: SyncSettingsForm,
+  printer: PrinterSettingsForm,
+  sumup: SumUpSettingsForm,
+  tse: TseSettingsForm,
+  ui: UiSettingsForm,
+  customerdisplay: CustomerDisplaySettingsForm,
+  importexport: ImportExportForm,
+};
+
+/** Wide windows show menu and section side by side, narrow upright ones either of them. */
+export function SettingsScreen({ navigation, route }: ScreenProps) {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  const requested = String(route.params.section ?? "");
+  const [lastRequested, setLastRequested] = useState(requested);
+  const [sectionId, setSectionId] = useState(requested || "baseinfo");
+  const [isMenuOpen, setIsMenuOpen] = useState(requested === "");
+  const isNarrow = useNarrowPortrait(() => setIsMenuOpen(false));
+
+  const select = (id: string) => {
+    setSectionId(id);
+    setIsMenuOpen(false);
+  };
+  if (requested !== lastRequested) {
+    setLastRequested(requested);
+    if (requested) select(requested);
+  }
+
+  const section = SETTINGS_SECTIONS.find(({ id }) => id === sectionId);
+  const Form = FORMS[section?.id ?? "baseinfo"];
+  const isMenuAlone = isNarrow && isMenuOpen;
+  const isFormAlone = isNarrow && !isMenuOpen;
+  const goBack = () => {
+    if (isFormAlone) setIsMenuOpen(true);
+    else navigation.goBack();
+  };
+
+  return (
+    <View style={[styles.screen, { backgroundColor: colors.background }]} testID="settings-screen">
+      <View role="banner" style={styles.bar}>
+        <PosAppBarAction
+          icon="arrow-left"
+          accessibilityLabel={t("common.back")}
+          testID="settings-back"
+          onPress={goBack}
+        />
+        <Text variant="titleLarge" role="heading" numberOfLines={1}>
+          {t(isFormAlone && section ? section.labelKey : "settings.title")}
+        </Text>
+      </View>
+      <View style={styles.body}>
+        {!isFormAlone && (
+          <View style={isNarrow ? styles.fill : [styles.drawer, { borderRightColor: colors.outlineVariant }]}>
+            <SettingsDrawer
+              activeSection={sectionId}
+              onSelect={select}
+              showHeading={!isNarrow}
+              highlightActive={!isNarrow}
+            />
+          </View>
+        )}
+        {!isMenuAlone && (
+          <View role="main" style={styles.fill}>
+            <Form key={section?.id} onSelectSection={select} />
+          </View>
+        )}
+      </View>
+    </View>
+  );
+}
+
+function useNarrowPortrait(onChange: () => void): boolean {
+  const [isNarrow, setIsNarrow] = useState(() => isNarrowPortraitBottomLayout());
+  const change = useEffectEvent((next: boolean) => {
+    if (next === isNarrow) return;
+    setIsNarrow(next);
+    onChange();
+  });
+  useEffect(() => subscribeBottomButtonLayout((window) => change(isNarrowPortraitBottomLayout(window))), []);
+  return isNarrow;
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  bar: { flexDirection: "row", alignItems: "center", minHeight: 64, paddingHorizontal: 4, gap: 4 },
+  body: { flex: 1, flexDirection: "row", minHeight: 0 },
+  drawer: { width: 240, borderRightWidth: StyleSheet.hairlineWidth },
+  fill: { flex: 1, minWidth: 0 },
+});

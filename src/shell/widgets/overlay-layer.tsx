@@ -1,0 +1,95 @@
+import {
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useInsertionEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { addBackHandler } from "../../platform/back-button";
+
+const openLayers: HTMLElement[] = [];
+
+export interface OverlayLayerProps {
+  /** The back button and Escape, which never reach what lies beneath. */
+  onBack: () => void;
+  children: ReactNode;
+}
+
+/**
+ * Lies over the whole page while mounted. Everything beneath is inert: neither keyboard, finger nor screen reader
+ * reaches it. The focus moves in and, in the end, back to where it was.
+ */
+export function OverlayLayer({ onBack, children }: OverlayLayerProps) {
+  const [host] = useState(() => createHost("1000"));
+  const focusedBefore = useRef<Element | null>(null);
+  const goBack = useEffectEvent(onBack);
+
+  // Ahead of the layout effects, so that a field with autoFocus finds itself in the document.
+  useInsertionEffect(() => {
+    focusedBefore.current = document.activeElement;
+    document.body.append(host);
+    return () => host.remove();
+  }, [host]);
+
+  useLayoutEffect(() => {
+    openLayers.push(host);
+    updateInertElements();
+    if (!host.contains(document.activeElement)) {
+      host.querySelector<HTMLElement>("[role=dialog]")?.focus({ preventScroll: true });
+    }
+    return () => {
+      openLayers.splice(openLayers.indexOf(host), 1);
+      updateInertElements();
+      const hasLostFocus = !document.activeElement || document.activeElement === document.body;
+      if (hasLostFocus || host.contains(document.activeElement)) {
+        (focusedBefore.current as HTMLElement | null)?.focus({ preventScroll: true });
+      }
+    };
+  }, [host]);
+
+  useEffect(
+    () =>
+      addBackHandler(() => {
+        goBack();
+        return true;
+      }),
+    [],
+  );
+
+  return createPortal(children, host);
+}
+
+function createHost(zIndex: string): HTMLElement {
+  const host = document.createElement("div");
+  Object.assign(host.style, { position: "fixed", inset: "0", display: "flex", zIndex });
+  return host;
+}
+
+function updateInertElements(): void {
+  const top = openLayers.at(-1);
+  for (const element of document.body.children) {
+    (element as HTMLElement).inert = top !== undefined && element !== top && element !== messageHost;
+  }
+}
+
+let messageHost: HTMLElement | undefined;
+
+/** Short messages stay readable, and dismissible, above every dialog. */
+export function MessageLayer({ children }: { children: ReactNode }) {
+  if (!messageHost) {
+    messageHost = createHost("1001");
+    Object.assign(messageHost.style, {
+      flexDirection: "column-reverse",
+      alignItems: "flex-end",
+      gap: "8px",
+      padding: "12px",
+      pointerEvents: "none",
+    });
+    messageHost.ariaLive = "polite";
+    document.body.append(messageHost);
+  }
+  return createPortal(children, messageHost);
+}
