@@ -1,4 +1,5 @@
 import { crashReportUrl } from "./crash-report-url";
+import { createEpsonTseModule } from "./epson-tse";
 import { https } from "./https";
 import { settingsFile } from "./settings-file";
 import { shareImage } from "./share-image";
@@ -9,4 +10,5 @@ export const hostModules = {
   SettingsFile: settingsFile,
   ShareImage: shareImage,
   CrashReportUrl: crashReportUrl,
+  EpsonTseModule: createEpsonTseModule(),
 };

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { verifyQrText } from "../../peers/tse/verify-qr-text";
+import { updateOpenReceiptContent } from "../sales/receipt-lifecycle";
+import { getReceipt } from "../sales/receipt-queries";
+import { openReceiptWith, resetTill } from "../sales/testing";
+import { tseEngine } from "./engine";
+import {
+  finishReceiptTseTransaction,
+  restartReceiptTseFinish,
+  retryReceiptTseFinish,
+  startReceiptTseTransaction,
+} from "./receipt-signing";
+import { finalizeOpenTseTransactionWithZero } from "./signing-backfill";
+import { publishTseSnapshot } from "./status";
+import {
+  type BoundTse,
+  bindCloudTse,
+  bindPrinterTse,
+  countFinishes,
+  openSignableReceipt,
+  qrTextOf,
+  sell,
+} from "./testing";
+
+describe.each([
+  ["cloud TSE", bindCloudTse],
+  ["printer's TSE", bindPrinterTse],
+])("signing with a %s", (_name, bind) => {
+  let tse: BoundTse;
+
+  beforeEach(async () => {
+    vi.spyOn(console, "log").mockReturnValue();
+    vi.spyOn(console, "error").mockReturnValue();
+    resetTill();
+    tse = await bind();
+    await tseEngine.refresh();
+  });
+
+  afterEach(async () => {
+    tseEngine.stop();
+    await tse.close();
+    vi.restoreAllMocks();
+  });
+
+  test("an auditor can verify a sold receipt with nothing but its QR text", async () => {
+    const { id } = await sell(await openSignableReceipt(12.5));
+    const text = qrTextOf(id);
+    expect(text).toContain(";Beleg^12.50_0.00_0.00_0.00_0.00^12.50:Bar;");
+    expect(verifyQrText(text)).toBe(true);
+    expect(verifyQrText(text.replaceAll("12.50", "1.00"))).toBe(false);
+  });
+
+  test("starts and finishes of one receipt that are asked for at once sign it once", async () => {
+    tse.setDelay(50);
+    const receipt = openReceiptWith({});
+    const starts = [startReceiptTseTransaction(receipt), startReceiptTseTransaction(receipt.id)];
+    const sales = [finishReceiptTseTransaction(receipt), finishReceiptTseTransaction(receipt.id)];
+    await Promise.all([...starts, ...sales]);
+    expect(tse.signing.log.map((entry) => entry.operation)).toEqual(["StartTransaction", "FinishTransaction"]);
+    expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+  });
+
+  test("a sale goes on without a TSE that says nothing; its receipt is signed once the TSE is back", async () => {
+    const receipt = await openSignableReceipt();
+    publishTseSnapshot({ lastError: "no answer" });
+    tse.setMishap("stall");
+    const askedAt = Date.now();
+    expect(await sell(receipt)).toMatchObject({ status: "paid", tseFinish: null });
+    expect(Date.now() - askedAt).toBeLessThan(2_000);
+
+    await tse.restart();
+    await tseEngine.refresh();
+    expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+    expect(countFinishes(tse.signing)).toBe(1);
+  });
+
+  test("an answer that comes after the sale went on is kept", async () => {
+    const receipt = await openSignableReceipt();
+    publishTseSnapshot({ lastError: "no answer" });
+    tse.setDelay(1_300);
+    expect((await sell(receipt)).tseFinish).toBeNull();
+    await vi.waitFor(() => expect(getReceipt(receipt.id)?.tseFinish).not.toBeNull(), 2_000);
+    expect(countFinishes(tse.signing)).toBe(1);
+  });
+
+  test("a signature lost on its way back is marked, never repeated by itself, and made anew on request", async () => {
+    const receipt = await openSignableReceipt();
+    tse.setMishap("drop");
+    expect((await sell(receipt)).tseFinish).toBeNull();
+    tse.setMishap("none");
+    await tseEngine.refresh();
+    await tseEngine.refresh();
+    expect(getReceipt(receipt.id)?.tseError).toBe("not_open");
+    expect(countFinishes(tse.signing)).toBe(1);
+
+    await restartReceiptTseFinish(receipt.id);
+    expect(getReceipt(receipt.id)?.tseError).toBeNull();
+    expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+  });
+
+  test("a receipt left open between signature and payment is signed again only if it has changed", async () => {
+    const receipt = await openSignableReceipt();
+    await finishReceiptTseTransaction(receipt);
+    await finishReceiptTseTransaction(receipt);
+    expect(countFinishes(tse.signing)).toBe(1);
+
+    const lines = receipt.lines.map((line) => ({ ...line, price: 99 }));
+    const changed = updateOpenReceiptContent({ ...receipt, total: 99, lines });
+    await sell(changed);
+    await retryReceiptTseFinish(receipt.id);
+    expect(countFinishes(tse.signing)).toBe(2);
+    expect(qrTextOf(receipt.id)).toContain("^99.00:Bar");
+    expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+  });
+
+  test("only transactions that no receipt needs can be closed with zero", async () => {
+    const receipt = await openSignableReceipt();
+    const stray = tse.signing.start("KASSE-1", "", "");
+    const open = getReceipt(receipt.id)?.tseTransactionNumber ?? "";
+    await expect(finalizeOpenTseTransactionWithZero({ transactionNumber: open })).rejects.toThrow();
+    await finalizeOpenTseTransactionWithZero({ transactionNumber: stray.transactionNumber });
+    expect([...tse.signing.openTransactions.keys()].map(String)).toEqual([open]);
+  });
+
+  test("the engine starts what was opened while the TSE was away", async () => {
+    const receipt = openReceiptWith({});
+    await tseEngine.refresh();
+    expect(getReceipt(receipt.id)?.tseTransactionNumber).toBe("1");
+    expect(tseEngine.getStatus()).toMatchObject({
+      phase: "online",
+      serial: tse.signing.serial.toString("hex").toUpperCase(),
+    });
+  });
+});

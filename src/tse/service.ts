@@ -1,0 +1,176 @@
+import { buildTseTarBackupPayloads, type TseTarBackupPayloads } from "../backup/tse-tar-payloads";
+import { registerSalesServices } from "../sales/services";
+import { setTseError } from "../storage/app-store";
+import { getBaseInfoSettings } from "../storage/settings/base-info";
+import { getPrinterSettings } from "../storage/settings/printer";
+import {
+  disableEpsonTse,
+  getActiveTseType,
+  getTsePrinterHost,
+  getTseSettings,
+  isCloudTseConfigured,
+  isTseCapablePrinter,
+  isTseConfigured,
+  saveEpsonTseSettings,
+  saveTseSettings,
+} from "../storage/settings/tse";
+import { getEpsonEndpoint, getTimeAdminLogin } from "./active-tse";
+import { type ArchiveChunks, combineBase64Chunks } from "./archive";
+import { exportCloudTseTar } from "./cloud-client";
+import { type TseRefreshResult, tseEngine } from "./engine";
+import { type EpsonTseActivationResult, epsonProvisionAndActivate } from "./epson-activation";
+import { epsonSyncTime } from "./epson-login";
+import { closeEpsonTseConnection, resolveEpsonPort } from "./epson-requests";
+import { type EpsonTseProbeResult, probePrinterForEpsonTse } from "./epson-snapshot";
+import { epsonExportTarArchive, type TarExportProgress } from "./epson-transactions";
+import { finishReceiptTseTransaction, startReceiptTseTransaction } from "./receipt-signing";
+import type { TseStatus } from "./status";
+
+export { signCustomTseProcess } from "./custom-signature";
+export { TSE_POLL_MS } from "./engine";
+export { onReceiptTseDataChange } from "./receipt-signing";
+
+export interface TseTarExport extends TseTarBackupPayloads {
+  source: "cloud" | "epson";
+  exportedAt: string;
+  reconciliationId: number | string | null;
+  chunks: string[];
+  tarExportSize: number;
+}
+
+export function startTseService(): boolean {
+  return tseEngine.start();
+}
+
+export function stopTseService(): void {
+  tseEngine.stop();
+}
+
+export function restartTseService(): boolean {
+  return tseEngine.restart();
+}
+
+export function refreshTseStatus(): Promise<TseRefreshResult> {
+  return tseEngine.refresh();
+}
+
+export function getTseStatus(): TseStatus {
+  return tseEngine.getStatus();
+}
+
+export function onTseStatusChange(listener: (status: TseStatus) => void): () => void {
+  return tseEngine.onStatusChange(listener);
+}
+
+export function isTseBound(): boolean {
+  return isTseConfigured();
+}
+
+export interface EpsonActivationInput {
+  /** The printer that the user sees. Left out, the stored settings decide. */
+  epsonPrinterId?: string;
+  cashRegisterId: string;
+  epsonPort: string;
+  epsonSecretKey: string;
+  epsonPuk: string;
+  epsonAdminPin: string;
+  epsonTimeAdminPin: string;
+}
+
+/** A chosen printer is the only one that counts: setting up another one's TSE can't be undone. */
+function resolveActivationHost(epsonPrinterId: string | undefined): string {
+  const tse = getTseSettings();
+  const printer = getPrinterSettings();
+  const id = epsonPrinterId?.trim();
+  if (id && !printer.printers.some((each) => each.id === id && isTseCapablePrinter(each))) return "";
+  return getTsePrinterHost({ ...tse, epsonPrinterId: epsonPrinterId ?? tse.epsonPrinterId }, printer);
+}
+
+export async function activateEpsonTse(input: EpsonActivationInput): Promise<EpsonTseActivationResult> {
+  const port = resolveEpsonPort(input.epsonPort);
+  const result = await epsonProvisionAndActivate(
+    { host: resolveActivationHost(input.epsonPrinterId), port },
+    {
+      clientId: input.cashRegisterId,
+      secretKey: input.epsonSecretKey,
+      puk: input.epsonPuk,
+      adminPin: input.epsonAdminPin,
+      timeAdminPin: input.epsonTimeAdminPin,
+      onCredentialsSet: () =>
+        saveTseSettings({
+          epsonPuk: input.epsonPuk,
+          epsonAdminPin: input.epsonAdminPin,
+          epsonTimeAdminPin: input.epsonTimeAdminPin,
+        }),
+    },
+  );
+  saveEpsonTseSettings({
+    ...input,
+    cashRegisterId: input.cashRegisterId.trim(),
+    epsonPort: String(port),
+    epsonSecretKey: result.secretKeyUsed || input.epsonSecretKey,
+    epsonEnabled: true,
+  });
+  tseEngine.restart();
+  return result;
+}
+
+export async function disconnectEpsonTse(): Promise<void> {
+  const endpoint = getEpsonEndpoint();
+  disableEpsonTse();
+  await closeEpsonTseConnection(endpoint).catch(() => false);
+  tseEngine.restart();
+}
+
+export async function probePrinterTse(
+  place: { host?: string; port?: number | string } = {},
+): Promise<EpsonTseProbeResult> {
+  const stored = getEpsonEndpoint();
+  const result = await probePrinterForEpsonTse({ host: place.host ?? stored.host, port: place.port ?? stored.port });
+  if (!isCloudTseConfigured()) await tseEngine.refresh().catch(() => {});
+  return result;
+}
+
+export async function syncEpsonTseTime(): Promise<void> {
+  await epsonSyncTime(getEpsonEndpoint(), getTimeAdminLogin());
+  await tseEngine.refresh().catch(() => {});
+}
+
+export function exportEpsonTseTar(
+  options: { deleteData?: boolean; onProgress?: (progress: TarExportProgress) => void } = {},
+): Promise<ArchiveChunks> {
+  const { epsonAdminPin: adminPin } = getTseSettings();
+  return epsonExportTarArchive(getEpsonEndpoint(), { ...getTimeAdminLogin(), adminPin, ...options });
+}
+
+export async function exportActiveTseTar(
+  options: { reconciliationId?: number | string | null; onProgress?: (progress: TarExportProgress) => void } = {},
+): Promise<TseTarExport> {
+  const { reconciliationId = null, onProgress } = options;
+  const tseSettings = getTseSettings();
+  const source = getActiveTseType(tseSettings, getPrinterSettings());
+  if (source === "none") throw new Error("No active TSE configured");
+  const { chunks } = await (source === "cloud" ? exportCloudTseTar(tseSettings) : exportEpsonTseTar({ onProgress }));
+  const { base64, byteLength, sha256 } = await combineBase64Chunks(chunks);
+  const exportedAt = new Date().toISOString();
+  const payloads = buildTseTarBackupPayloads({
+    tarBase64: base64,
+    byteLength,
+    tarSha256: sha256,
+    source,
+    reconciliationId,
+    tseStatus: getTseStatus(),
+    baseInfo: getBaseInfoSettings(),
+    tseSettings,
+    exportedAt,
+  });
+  return { ...payloads, source, exportedAt, reconciliationId, chunks, tarExportSize: payloads.byteLength };
+}
+
+registerSalesServices({
+  startTseTransaction: startReceiptTseTransaction,
+  finishTseTransaction: finishReceiptTseTransaction,
+  getTseSerial: () => getTseStatus().serial,
+});
+
+tseEngine.onStatusChange(({ phase, lastError }) => setTseError(phase === "error" || Boolean(lastError)));
