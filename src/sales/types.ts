@@ -229,26 +229,9 @@ export interface Customer {
 }
 
 /** Records of the shop's server. Names and types of their values vary with its version. */
-export type SyncCategoryRow = Partial<
-  Record<"_id" | "name" | "pid" | "sort" | "imghash" | "imgsrc" | "lastChanged", unknown>
->;
-export type SyncCustomerRow = Partial<
-  Record<
-    | "_id"
-    | "id"
-    | "customerNumber"
-    | "number"
-    | "lastname"
-    | "name"
-    | "firstname"
-    | "email"
-    | "phone"
-    | "note"
-    | "lastChanged",
-    unknown
-  >
->;
+export type SyncCategoryRow = Readonly<Record<string, unknown>>;
 export type SyncProductRow = Readonly<Record<string, unknown>>;
+export type SyncCustomerRow = Readonly<Record<string, unknown>>;
 
 /** What a shop's order brings to the till; values come from outside and are read leniently. */
 export interface SyncOrderItem {

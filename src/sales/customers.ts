@@ -1,0 +1,45 @@
+import { initDatabase } from "../storage/database";
+import { toCustomerRecord } from "./sync-rows";
+import type { Customer, SyncCustomerRow } from "./types";
+import { createUpsert } from "./upsert";
+
+const COLUMNS = ["id", "number", "name", "firstname", "email", "phone", "note"] as const satisfies (keyof Customer)[];
+const SELECT = `SELECT ${COLUMNS.map((column) => `coalesce(${column}, '') AS ${column}`).join(", ")} FROM customer`;
+
+const toUpsert = createUpsert("customer", COLUMNS, "id");
+
+/** All of them or none; a record without any id is left out. */
+export function upsertCustomers(rows: readonly SyncCustomerRow[]): void {
+  const customers = rows.map(toCustomerRecord).filter(({ id }) => id !== "");
+  if (customers.length > 0) initDatabase().executeBatch(customers.map(toUpsert));
+}
+
+export function upsertCustomer(row: SyncCustomerRow): void {
+  upsertCustomers([row]);
+}
+
+export function listCustomers(): Customer[] {
+  return readCustomers("ORDER BY name, firstname");
+}
+
+export function countCustomers(): number {
+  return Number(initDatabase().execute("SELECT count(*) AS count FROM customer").rows.item(0)?.count);
+}
+
+export function getCustomerById(id: string): Customer | null {
+  return readCustomers("WHERE id = ?", String(id ?? ""))[0] ?? null;
+}
+
+/** By the number that receipts carry. */
+export function getCustomerByNumber(number: string): Customer | null {
+  const wanted = String(number ?? "").trim();
+  return wanted ? (readCustomers("WHERE number = ? LIMIT 1", wanted)[0] ?? null) : null;
+}
+
+export function clearCustomersTable(): void {
+  initDatabase().execute("DELETE FROM customer");
+}
+
+function readCustomers(rest: string, ...params: string[]): Customer[] {
+  return initDatabase().execute(`${SELECT} ${rest}`, params).rows._array as unknown as Customer[];
+}

@@ -1,0 +1,134 @@
+import type { SqlValue } from "../platform/sqlite";
+import { bytesToBase64 } from "../storage/bytes";
+import { initDatabase } from "../storage/database";
+import { onCatalogStored } from "./catalog-changes";
+import { trimmedText } from "./product-expansion";
+
+/** Pictures are the bulk of the database: each crosses the channel once, when it is first shown. */
+
+export interface PictureRef {
+  /** Its row, which stays with the owner when the picture is replaced. */
+  id: number;
+  imghash: string;
+}
+
+export interface PictureWish {
+  productId: string;
+  /** For goods that are no longer in the catalog; may be empty. */
+  imghash: string;
+}
+
+/** About a screenful of tiles. */
+const GROUP_SIZE = 32;
+
+const shown = new Map<number, { imghash: string; uri: string | null }>();
+const found = new Map<string, PictureRef | null>();
+
+onCatalogStored((change) => {
+  found.clear();
+  // Row numbers start again in new tables.
+  if (change === "all") shown.clear();
+});
+
+export function clearProductImageCache(): void {
+  found.clear();
+  shown.clear();
+}
+
+export function forgetPicture(id: number): void {
+  shown.delete(id);
+}
+
+export function pictureDataToUri(data: unknown, mime?: string | null): string | null {
+  if (typeof data === "string" && data.startsWith("data:")) return data;
+  const base64 = data instanceof Uint8Array ? bytesToBase64(data) : data;
+  if (typeof base64 !== "string" || base64 === "") return null;
+  return `data:${mime?.split(";")[0]?.trim() || "image/jpeg"};base64,${base64}`;
+}
+
+/** The product's own picture, else the same picture stored for another owner, else its parent's. */
+export function getProductImageUri(productId: string | number | null, imghash?: string | null): string | null {
+  return readProductUris([{ productId: trimmedText(productId), imghash: trimmedText(imghash) }])[0]!;
+}
+
+export function readProductUris(wishes: readonly PictureWish[]): (string | null)[] {
+  return readPictureUris(findPictures(wishes));
+}
+
+export function readPictureUris(refs: readonly (PictureRef | null)[]): (string | null)[] {
+  const missing = refs.filter((ref) => ref !== null && shown.get(ref.id)?.imghash !== ref.imghash);
+  if (missing.length > 0) {
+    const { rows } = initDatabase().execute(
+      "SELECT id, imghash, data, mime FROM pictures WHERE id IN (SELECT value FROM json_each(?))",
+      [JSON.stringify(missing.map((ref) => ref!.id))],
+    );
+    for (const { id, imghash, data, mime } of rows._array) {
+      shown.set(Number(id), { imghash: String(imghash), uri: pictureDataToUri(data, mime as string | null) });
+    }
+  }
+  return refs.map((ref) => (ref && shown.get(ref.id)?.uri) ?? null);
+}
+
+/**
+ * The pictures of a list, for entries that ask for theirs when they are drawn. The first one asked for brings its
+ * neighbours along: on a screen full of tiles that saves one round trip a tile.
+ */
+export function pictureOnDemand<Source>(
+  sources: readonly Source[],
+  read: (group: readonly Source[]) => (string | null)[],
+): (index: number) => string | null {
+  const groups = new Map<number, (string | null)[]>();
+  return (index) => {
+    const start = index - (index % GROUP_SIZE);
+    let uris = groups.get(start);
+    if (!uris) {
+      try {
+        uris = read(sources.slice(start, start + GROUP_SIZE));
+      } catch (error) {
+        // Asked for while a screen is drawn: a tile without its picture is better than no screen.
+        console.warn("[Catalog] pictures not read:", error);
+        return null;
+      }
+      groups.set(start, uris);
+    }
+    return uris[index - start] ?? null;
+  };
+}
+
+const wishKey = ({ productId, imghash }: PictureWish) => JSON.stringify([productId, imghash]);
+
+function findPictures(wishes: readonly PictureWish[]): (PictureRef | null)[] {
+  const unknown = wishes.filter((wish) => !found.has(wishKey(wish)));
+  if (unknown.length > 0) {
+    const { rows } = initDatabase().execute(FIND_PICTURES, [JSON.stringify(unknown)]);
+    for (const wish of unknown) found.set(wishKey(wish), null);
+    for (const { position, id, imghash } of rows._array) {
+      found.set(wishKey(unknown[Number(position)]!), toPictureRef(id, imghash));
+    }
+  }
+  return wishes.map((wish) => found.get(wishKey(wish)) ?? null);
+}
+
+export function toPictureRef(id: SqlValue | undefined, imghash: SqlValue | undefined): PictureRef | null {
+  return id == null ? null : { id: Number(id), imghash: String(imghash) };
+}
+
+/** With `min`, SQLite answers the other columns from the row that holds the least rank. */
+const FIND_PICTURES = `
+  WITH wish AS (
+    SELECT key AS position, value ->> 'productId' AS product_id, value ->> 'imghash' AS imghash FROM json_each(?)
+  ), owner AS (
+    SELECT wish.position, product.imghash, parent.id AS parent_id, parent.imghash AS parent_imghash
+    FROM wish JOIN products product ON product.id = wish.product_id
+    LEFT JOIN products parent ON parent.id = product.parent AND parent.id NOT IN ('', '0', product.id)
+  ), candidate AS (
+    SELECT position, 1 AS rank, picture.id FROM wish JOIN pictures picture USING (product_id)
+    UNION ALL SELECT position, 2, picture.id FROM wish JOIN pictures picture USING (imghash)
+    UNION ALL SELECT position, 3, picture.id FROM owner JOIN pictures picture USING (imghash)
+    UNION ALL SELECT position, 4, picture.id FROM owner JOIN pictures picture ON picture.product_id = owner.parent_id
+    UNION ALL SELECT position, 5, picture.id FROM owner JOIN pictures picture ON picture.imghash = owner.parent_imghash
+  )
+  SELECT position, picture.id, picture.imghash, min(rank)
+  FROM candidate JOIN pictures picture USING (id)
+  WHERE octet_length(picture.data) > 0
+  GROUP BY position`;
