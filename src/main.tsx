@@ -1,4 +1,5 @@
 import { installPlatform, type Platform } from "./platform/platform";
+import { configureNativeCrashUrl, installCrashReporter, reportCrash } from "./shell/crash-reporter";
 import { showFailureNotice, showLockedNotice, showLostNotice } from "./start-notice";
 import { isDatabaseLockedError } from "./storage/database-locked-error";
 
@@ -24,13 +25,22 @@ async function start(): Promise<void> {
     return;
   }
   installPlatform(platform);
+  configureNativeCrashUrl();
   // Stores read the database while they load, so the app comes after the platform.
-  const { mountApp } = await import("./app");
-  mountApp(document.getElementById("root")!);
+  const { mountApp } = await import("./shell/app");
+  mountApp(document.getElementById("root")!, endWithNotice);
 }
 
-start().catch((error) => {
+/** Nothing runs on after it, and an empty page would tell the shop nothing. */
+function endWithNotice(error: unknown): void {
   console.error(error);
-  if (isDatabaseLockedError(error)) showLockedNotice();
-  else showFailureNotice(error);
-});
+  if (isDatabaseLockedError(error)) {
+    showLockedNotice();
+    return;
+  }
+  reportCrash(error instanceof Error ? error : new Error(String(error)), true);
+  showFailureNotice(error);
+}
+
+installCrashReporter();
+start().catch(endWithNotice);

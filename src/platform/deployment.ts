@@ -19,7 +19,7 @@ export interface Deployment {
 
 export const DEFAULT_DEPLOYMENT: Deployment = {
   crashReportUrl: "",
-  websiteUrl: "",
+  websiteUrl: "https://www.kolvani.example/",
   tseCaCertificate: "",
   epsonTseSecretKey: "TRIVALDO",
   epsonTseFallbackSecretKey: "QUMBHACR",

@@ -1,0 +1,10 @@
+import { use } from "react";
+import { LocaleContext } from "../i18n/providers";
+import { NotSetUpAction } from "../shell/not-set-up";
+
+export function SyncStatusAction() {
+  const { t } = use(LocaleContext);
+  return (
+    <NotSetUpAction icon="cloud-off-outline" title={t("syncStatus.title")} testID="pos-sync-status" section="sync" />
+  );
+}

@@ -1,0 +1,10 @@
+import { use } from "react";
+import { LocaleContext } from "../i18n/providers";
+import { NotSetUpAction } from "../shell/not-set-up";
+
+export function TseStatusAction() {
+  const { t } = use(LocaleContext);
+  return (
+    <NotSetUpAction icon="shield-off-outline" title={t("tseStatus.title")} testID="pos-tse-status" section="tse" />
+  );
+}

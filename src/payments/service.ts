@@ -1,0 +1,4 @@
+/** False: card payments are not set up. */
+export function startSumUpService(): boolean {
+  return false;
+}

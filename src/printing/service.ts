@@ -1,0 +1,4 @@
+/** False: printing is not set up. */
+export function startPrinterService(): boolean {
+  return false;
+}

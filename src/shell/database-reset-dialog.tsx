@@ -1,0 +1,111 @@
+import { use, useState } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { LocaleContext } from "../i18n/providers";
+import { resetLocalDatabase } from "../storage/database-reset";
+import { AppSnackbar } from "./widgets/app-snackbar";
+import { Button, Text, useAppTheme } from "./widgets/kit";
+import { PosDialog } from "./widgets/pos-dialog";
+
+export interface DatabaseResetDialogProps {
+  visible: boolean;
+  errors: readonly string[] | null;
+  onDismiss: () => void;
+}
+
+/** Opens armed: its first press resets. After that, a reset needs two presses. */
+export function DatabaseResetDialog({ visible, errors, onDismiss }: DatabaseResetDialogProps) {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  const [isResetting, setIsResetting] = useState(false);
+  const [isArmed, setIsArmed] = useState(true);
+  const [message, setMessage] = useState("");
+  const [wasVisible, setWasVisible] = useState(visible);
+  if (visible !== wasVisible) {
+    setWasVisible(visible);
+    setIsResetting(false);
+    setIsArmed(true);
+    setMessage("");
+  }
+
+  const reset = async () => {
+    setIsResetting(true);
+    setMessage("");
+    try {
+      await resetLocalDatabase();
+      setMessage(t("importExport.resetDatabaseDone"));
+    } catch (error) {
+      setMessage((error as Error | undefined)?.message || t("importExport.resetDatabaseFailed"));
+    }
+    setIsResetting(false);
+    setIsArmed(false);
+  };
+
+  const problems = errors?.filter(Boolean) ?? [];
+  const body = (
+    <View style={styles.body}>
+      <Text variant="titleMedium">{t("databaseReset.title")}</Text>
+      <Text variant="bodyMedium">{t("databaseReset.description")}</Text>
+      {problems.length > 0 && (
+        <>
+          <Text variant="titleSmall">{t("databaseReset.detailsTitle")}</Text>
+          <ScrollView style={styles.details} testID="database-reset-details">
+            {problems.map((problem, index) => (
+              <Text key={problem} variant="bodySmall" testID={`database-reset-detail-${index}`}>
+                • {problem}
+              </Text>
+            ))}
+          </ScrollView>
+        </>
+      )}
+      {isArmed && (
+        <Text variant="bodyMedium" style={{ color: colors.error }}>
+          {t("importExport.resetDatabaseConfirmMessage")}
+        </Text>
+      )}
+      <View style={styles.buttons}>
+        <Button mode="outlined" onPress={onDismiss} disabled={isResetting} testID="database-reset-cancel">
+          {t("common.cancel")}
+        </Button>
+        <Button
+          mode={isArmed ? "contained" : "outlined"}
+          icon="database-refresh"
+          buttonColor={isArmed ? colors.error : undefined}
+          textColor={isArmed ? colors.onError : colors.error}
+          loading={isResetting}
+          disabled={isResetting}
+          onPress={isArmed ? reset : () => setIsArmed(true)}
+          testID="database-reset-confirm"
+        >
+          {t("importExport.resetDatabaseButton")}
+        </Button>
+      </View>
+    </View>
+  );
+
+  return (
+    <>
+      <PosDialog
+        visible={visible}
+        onDismiss={onDismiss}
+        dismissable={!isResetting}
+        title={t("databaseReset.title")}
+        titleIcon="database-alert"
+        testID="dialog-database-reset"
+        maxWidth={({ portrait }) => (portrait ? 440 : 600)}
+        horizontal={body}
+        vertical={body}
+        horizontalSmall={body}
+        verticalSmall={body}
+      />
+      <AppSnackbar visible={visible && message !== ""} onDismiss={() => setMessage("")}>
+        {message}
+      </AppSnackbar>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { gap: 12 },
+  details: { maxHeight: 160 },
+  buttons: { flexDirection: "row", flexWrap: "wrap", justifyContent: "flex-end", gap: 8 },
+});

@@ -1,0 +1,4 @@
+/** False: synchronisation is not set up. */
+export function startSyncService(): boolean {
+  return false;
+}
