@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { buildTar } from "../../peers/tse/tar";
+import { resetTill } from "../sales/testing";
+import { bytesToBase64, sha256Bytes } from "../storage/bytes";
+import { requireCompleteTar } from "./archive";
+import { exportActiveTseTar } from "./service";
+import { type BoundTse, bindCloudTse, bindPrinterTse, openSignableReceipt, sell } from "./testing";
+
+let tse: BoundTse | undefined;
+
+beforeEach(() => {
+  vi.spyOn(console, "log").mockReturnValue();
+  resetTill();
+});
+
+afterEach(async () => {
+  await tse?.close();
+  tse = undefined;
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ["cloud" as const, bindCloudTse],
+  ["epson" as const, bindPrinterTse],
+])("the archive of a %s TSE arrives whole, in chunks that each have padding of their own", async (source, bind) => {
+  tse = await bind();
+  for (let count = 0; count < 10; count++) await sell(await openSignableReceipt());
+  const expected = tse.signing.exportTar();
+  const archive = await exportActiveTseTar({ reconciliationId: 3 });
+  expect(archive.chunks.length).toBeGreaterThan(1);
+  expect(Buffer.from(archive.base64, "base64").equals(expected)).toBe(true);
+  expect(archive).toMatchObject({
+    source,
+    reconciliationId: 3,
+    tarExportSize: expected.length,
+    tarSha256: Buffer.from(sha256Bytes(expected)).toString("hex"),
+    metadata: { cashRegisterId: "KASSE-1", tse: { source } },
+  });
+});
+
+const TAR = buildTar([
+  { name: "a.log", content: Buffer.alloc(700, 1) },
+  { name: "b.log", content: Buffer.alloc(512, 2) },
+]);
+const END_MARKER_BYTES = 1024;
+
+function chunksOf(bytes: Uint8Array, size = 100): string[] {
+  const chunks: string[] = [];
+  for (let start = 0; start < bytes.length; start += size) {
+    chunks.push(bytesToBase64(bytes.subarray(start, start + size)));
+  }
+  return chunks;
+}
+
+test.each<[string, Uint8Array, number, string | null]>([
+  ["a whole archive", TAR, 0, null],
+  ["one without end marker but of the announced size", TAR.subarray(0, -END_MARKER_BYTES), TAR.length - 1024, null],
+  ["one that ends between two entries", TAR.subarray(0, 3 * 512), TAR.length, "incomplete"],
+  ["one that ends within an entry", TAR.subarray(0, 1000), 0, "incomplete"],
+  ["one that ends within a header", TAR.subarray(0, 3 * 512 + 9), 0, "incomplete"],
+  ["an error page", Buffer.from("<html>Bad gateway</html>".repeat(50)), 0, "no TAR"],
+  ["nothing", new Uint8Array(), 5000, "no TAR"],
+])("%s as an archive", async (_name, bytes, tarExportSize, complaint) => {
+  const check = requireCompleteTar({ chunks: chunksOf(bytes), tarExportSize });
+  if (complaint) await expect(check).rejects.toThrow(complaint);
+  else await expect(check).resolves.toBeUndefined();
+});

@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { verifyQrText } from "../../peers/tse/verify-qr-text";
+import { peekNextReceiptId } from "../sales/receipt-lifecycle";
+import { resetTill } from "../sales/testing";
+import { signCustomTseProcess } from "./custom-signature";
+import { tseEngine } from "./engine";
+import { type BoundTse, bindPrinterTse, qrTextOf } from "./testing";
+
+let tse: BoundTse;
+
+beforeEach(async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  resetTill();
+  tse = await bindPrinterTse();
+  await tseEngine.refresh();
+});
+
+afterEach(async () => {
+  tseEngine.stop();
+  await tse.close();
+  vi.restoreAllMocks();
+});
+
+test("a free text is signed on one line and kept in a paid receipt of 0.00", async () => {
+  const result = await signCustomTseProcess({ processData: "drawer opened\r\nby Eva  " });
+  expect(result).toMatchObject({ processType: "SonstigerVorgang", processData: "drawer opened by Eva" });
+  expect(result.receipt).toMatchObject({
+    status: "paid",
+    total: 0,
+    cashGiven: 0,
+    note: result.signatureValue,
+    lines: [{ name: "Sonstiger Vorgang: drawer opened by Eva", price: 0 }],
+  });
+  expect(qrTextOf(result.receiptId)).toContain(";SonstigerVorgang;drawer opened by Eva;");
+  expect(verifyQrText(qrTextOf(result.receiptId))).toBe(true);
+});
+
+test("a signing that fails uses up no receipt number", async () => {
+  const nextId = peekNextReceiptId();
+  await expect(signCustomTseProcess({ processData: " \r\n " })).rejects.toThrow();
+  expect(tse.signing.log).toHaveLength(0);
+  tse.setMishap("drop");
+  await expect(signCustomTseProcess({ processData: "text" })).rejects.toThrow();
+  expect(peekNextReceiptId()).toBe(nextId);
+});
