@@ -10,7 +10,7 @@ await buildChanged(["host", "device"]);
 const { startDemoPeers } = await import("../build/host/peers.js");
 const deploymentFile = join(folder, "deployment.json");
 mkdirSync(folder, { recursive: true, mode: 0o700 });
-const deployment = await startDemoPeers().catch((error) => {
+const deployment = await startDemoPeers(folder).catch((error) => {
   console.error(`Die simulierten Dienste starten nicht (läuft die Demo schon?): ${error.message}`);
   process.exit(1);
 });

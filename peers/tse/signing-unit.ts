@@ -1,4 +1,6 @@
-import { generateKeyPairSync, type KeyObject, sign } from "node:crypto";
+import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign } from "node:crypto";
+import { appendFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname } from "node:path";
 import { encodeElement, encodeInteger, encodeOid, encodeText } from "./der";
 import { buildLogMessage, CURVES, hashPublicKey, type LogEntry } from "./log-message";
 import { buildTar } from "./tar";
@@ -12,6 +14,7 @@ export interface OpenTransaction {
 
 export interface SignedEntry extends LogEntry {
   signature: Buffer;
+  externalTransactionId?: string;
 }
 
 /** What survives a restart of the TSE around it: key, counters, open transactions and the log. */
@@ -32,25 +35,66 @@ export function formatLogTime({ logTimeSeconds }: LogEntry): string {
   return new Date(logTimeSeconds * 1000).toISOString().replace(".000Z", "Z");
 }
 
-export function createSigningUnit(keyBytes: 65 | 97 = 65): SigningUnit {
+/** Its key, then one signed entry a line. */
+function openJournal(file: string, createKey: () => KeyObject): { privateKey: KeyObject; entries: SignedEntry[] } {
+  if (!existsSync(file)) {
+    const privateKey = createKey();
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    const pem = privateKey.export({ format: "pem", type: "pkcs8" });
+    appendFileSync(file, `${JSON.stringify(pem)}\n`, { mode: 0o600 });
+    return { privateKey, entries: [] };
+  }
+  const [pem, ...entries] = readFileSync(file, "utf8")
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  return {
+    privateKey: createPrivateKey(pem),
+    entries: entries.map((entry) => ({ ...entry, signature: Buffer.from(entry.signature, "base64") })),
+  };
+}
+
+/** With a journal file, the unit also survives the end of the process. */
+export function createSigningUnit(keyBytes: 65 | 97 = 65, journalFile?: string): SigningUnit {
   const curve = CURVES[keyBytes]!;
-  const keys = generateKeyPairSync("ec", { namedCurve: curve.name });
-  const publicKey = keys.publicKey.export({ format: "der", type: "spki" }).subarray(-keyBytes);
+  const createKey = () => generateKeyPairSync("ec", { namedCurve: curve.name }).privateKey;
+  const { privateKey, entries } = journalFile
+    ? openJournal(journalFile, createKey)
+    : { privateKey: createKey(), entries: [] };
+  const spki = createPublicKey(privateKey);
+  const publicKey = spki.export({ format: "der", type: "spki" }).subarray(-keyBytes);
   const signBytes = (message: Uint8Array, dsaEncoding: "der" | "ieee-p1363") =>
-    sign(curve.hash, message, { key: keys.privateKey, dsaEncoding });
-  const certificatePem = buildCertificate(keys.publicKey, hashPublicKey(publicKey).toString("hex"), (message) =>
+    sign(curve.hash, message, { key: privateKey, dsaEncoding });
+  const certificatePem = buildCertificate(spki, hashPublicKey(publicKey).toString("hex"), (message) =>
     signBytes(message, "der"),
   );
   const openTransactions = new Map<number, OpenTransaction>();
   const log: SignedEntry[] = [];
-  let transactionCounter = 0;
+  let startCount = 0;
 
-  function append(step: Omit<LogEntry, "signatureCounter" | "logTimeSeconds">): SignedEntry {
+  function keep(entry: SignedEntry): void {
+    const { operation, transactionNumber, clientId, processType, externalTransactionId } = entry;
+    log.push(entry);
+    startCount = Math.max(startCount, transactionNumber);
+    if (operation === "FinishTransaction") {
+      openTransactions.delete(transactionNumber);
+    } else {
+      const open = { clientId, processType, startTime: formatLogTime(entry) };
+      openTransactions.set(transactionNumber, externalTransactionId ? { ...open, externalTransactionId } : open);
+    }
+  }
+
+  function append(step: Omit<SignedEntry, "signatureCounter" | "logTimeSeconds" | "signature">): SignedEntry {
     const entry = { ...step, signatureCounter: log.length + 1, logTimeSeconds: Math.floor(Date.now() / 1000) };
     const signed = { ...entry, signature: signBytes(buildLogMessage(entry, publicKey), "ieee-p1363") };
-    log.push(signed);
+    keep(signed);
+    if (journalFile) {
+      appendFileSync(journalFile, `${JSON.stringify({ ...signed, signature: signed.signature.toString("base64") })}\n`);
+    }
     return signed;
   }
+
+  for (const entry of entries) keep(entry);
 
   return {
     serial: hashPublicKey(publicKey),
@@ -60,19 +104,12 @@ export function createSigningUnit(keyBytes: 65 | 97 = 65): SigningUnit {
     openTransactions,
     log,
     start(clientId, processType, processData, externalTransactionId) {
-      const transactionNumber = ++transactionCounter;
-      const entry = append({ operation: "StartTransaction", clientId, processType, processData, transactionNumber });
-      openTransactions.set(transactionNumber, {
-        clientId,
-        processType,
-        startTime: formatLogTime(entry),
-        ...(externalTransactionId ? { externalTransactionId } : {}),
-      });
-      return entry;
+      const transactionNumber = ++startCount;
+      const step = { clientId, processType, processData, transactionNumber, externalTransactionId };
+      return append({ operation: "StartTransaction", ...step });
     },
     finish(clientId, transactionNumber, processType, processData) {
       if (openTransactions.get(transactionNumber)?.clientId !== clientId) return null;
-      openTransactions.delete(transactionNumber);
       return append({ operation: "FinishTransaction", clientId, processType, processData, transactionNumber });
     },
     exportTar() {

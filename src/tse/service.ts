@@ -17,6 +17,7 @@ import {
 import { getEpsonEndpoint, getTimeAdminLogin } from "./active-tse";
 import { type ArchiveChunks, combineBase64Chunks } from "./archive";
 import { exportCloudTseTar } from "./cloud-client";
+import { bindDemoTse } from "./demo-binding";
 import { type TseRefreshResult, tseEngine } from "./engine";
 import { type EpsonTseActivationResult, epsonProvisionAndActivate } from "./epson-activation";
 import { epsonSyncTime } from "./epson-login";
@@ -39,6 +40,10 @@ export interface TseTarExport extends TseTarBackupPayloads {
 }
 
 export function startTseService(): boolean {
+  void bindDemoTse().then(
+    (isBound) => isBound && tseEngine.restart(),
+    (error) => console.error("[TSE] The demo TSE could not be bound:", error),
+  );
   return tseEngine.start();
 }
 
