@@ -106,7 +106,7 @@ export class DatabaseHarness {
 
   async stop(): Promise<void> {
     await this.browser?.close();
-    if (this.host?.exitCode === null) await this.killHost();
+    if (this.host?.exitCode === null && this.host.signalCode === null) await this.killHost();
     for (const folder of [this.folder, this.hostFolder]) rmSync(folder, { recursive: true, force: true });
   }
 }
