@@ -14,6 +14,7 @@ export default defineConfig({
         },
         test: {
           name: "unit",
+          sequence: { groupOrder: 1 },
           server: { deps: { inline: [/react-native/, /@callstack/] } },
           include: ["{src,host,peers,scripts}/**/*.test.{ts,tsx}"],
           setupFiles: ["src/testing/setup.ts"],
@@ -22,6 +23,7 @@ export default defineConfig({
       {
         test: {
           name: "e2e",
+          sequence: { groupOrder: 2 },
           include: ["e2e/**/*.test.ts"],
           globalSetup: ["e2e/harness/global-setup.ts"],
           testTimeout: 60_000,
