@@ -45,7 +45,7 @@ export const receipt = {
   returnedPartial: "Retourniert {{count}}/{{total}}",
   returnBlockedOpen: "Zuerst den offenen Beleg abschließen.",
   returnNothingLeft: "Es ist nichts mehr zu retournieren.",
-  returnExceedsSold: '"{{name}}": Es kann nicht mehr retourniert werden, als verkauft wurde.',
+  returnExceedsSold: "„{{name}}“: Es kann nicht mehr retourniert werden, als verkauft wurde.",
   returnFailed: "Retoure fehlgeschlagen.",
   cashDeposit: "Einlage",
   cashWithdrawal: "Entnahme",
