@@ -12,7 +12,12 @@ import {
   listSellableProducts,
   listShowroomShelfProducts,
 } from "./catalog-browse";
-import { catalogSearchTerms, findCatalogProductsByBarcode, searchCatalogProducts } from "./catalog-search";
+import {
+  catalogSearchTerms,
+  findCatalogProductsByBarcode,
+  prepareCatalogSearch,
+  searchCatalogProducts,
+} from "./catalog-search";
 import { clearCatalogTables, deleteProduct, upsertCategory, upsertProduct, upsertProducts } from "./catalog-store";
 import { upsertPicture } from "./pictures";
 
@@ -78,6 +83,18 @@ test("the search follows the catalog: changed, new and deleted products, and ano
   getDatabase().execute("DELETE FROM products");
   announceDatabaseReplaced();
   expect(searchCatalogProducts("cola")).toEqual([]);
+});
+
+test("read ahead in parts, the search needs no more reading, and misses no change made meanwhile", () => {
+  upsertProducts(Array.from({ length: 1500 }, (_, id) => ({ _id: 1000 + id, name: `Wein ${id}` })));
+  announceDatabaseReplaced();
+  expect(prepareCatalogSearch()).toBe(true);
+  upsertProduct({ _id: 1000, name: "Sekt" });
+  deleteProduct(2499);
+  while (prepareCatalogSearch());
+  const execute = vi.spyOn(getDatabase(), "execute");
+  expect([searchCatalogProducts("wein").length, searchCatalogProducts("sekt").length]).toEqual([1498, 1]);
+  expect(execute).not.toHaveBeenCalled();
 });
 
 test("a layer holds its categories, then its products, and no variants", () => {

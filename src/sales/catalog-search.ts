@@ -5,7 +5,7 @@ import { catalogProductHaystack, getSearchableProducts, type SearchableProduct }
 import type { CatalogProductItem } from "./types";
 
 export { searchError, searchLog, searchWarn } from "./search-log";
-export { catalogProductHaystack } from "./search-rows";
+export { catalogProductHaystack, prepareCatalogSearch } from "./search-rows";
 
 /** Counts for the whole query: its terms may be shorter. */
 export const CATALOG_SEARCH_MIN_LENGTH = 3;

@@ -11,15 +11,20 @@ import { toNumber } from "./money";
 
 export interface SearchableProduct {
   row: SqlRow;
+  name: string;
   /** The searched text. */
   haystack: string;
 }
 
-const SELECT = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products`;
+/** Some 10 ms of reading. */
+const SLICE_ROWS = 500;
+const SELECT_CHANGED = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products
+  WHERE id IN (SELECT value FROM json_each(?))`;
 
-let products = new Map<string, SearchableProduct>();
-/** The same by name, parents with the statistics of their variants. */
-let sorted: SearchableProduct[] = [];
+const products = new Map<string, SearchableProduct>();
+/** The same by name, parents with the statistics of their variants; null when it must be made anew. */
+let sorted: SearchableProduct[] | null = null;
+/** Ids still to be read. */
 let outdated: Set<string> | "all" = "all";
 
 onCatalogStored((change: CatalogChange) => {
@@ -31,45 +36,66 @@ export function catalogProductHaystack(row: Readonly<Record<string, unknown>>): 
   return `${asText(row.name)} ${asText(row.sku)} ${asText(row.barcode)} ${asText(row.variants)}`.toLowerCase();
 }
 
+/**
+ * Reads the next part of the catalog ahead of the first search, and tells whether more is left.
+ * For idle moments; a search in between reads the rest at once.
+ */
+export function prepareCatalogSearch(): boolean {
+  readOutdated(SLICE_ROWS);
+  return listOutdated().size > 0;
+}
+
 export function getSearchableProducts(): readonly SearchableProduct[] {
-  if (outdated === "all") {
-    products = new Map(readRows(SELECT));
-  } else if (outdated.size > 0) {
-    const ids = [...outdated];
-    const rows = readRows(`${SELECT} WHERE id IN (SELECT value FROM json_each(?))`, JSON.stringify(ids));
-    for (const id of ids) products.delete(id);
-    for (const [id, product] of rows) products.set(id, product);
-  } else {
-    return sorted;
+  readOutdated(Number.POSITIVE_INFINITY);
+  if (!sorted) {
+    sorted = [...products.values()].sort(byName);
+    addVariantStatistics(sorted);
   }
-  sorted = [...products.values()].sort(byName);
-  addVariantStatistics();
-  outdated = new Set();
   return sorted;
 }
 
-function readRows(sql: string, ...params: string[]): [string, SearchableProduct][] {
-  const { rows } = initDatabase().execute(sql, params);
-  return rows._array.map((row) => [asText(row.id), { row, haystack: catalogProductHaystack(row) }]);
+function listOutdated(): Set<string> {
+  if (outdated === "all") {
+    // By name, so that the map is nearly in order and sorting it again takes no time.
+    const { rows } = initDatabase().execute("SELECT id FROM products ORDER BY name");
+    outdated = new Set(rows._array.map(({ id }) => asText(id)));
+    products.clear();
+    sorted = null;
+  }
+  return outdated;
+}
+
+function readOutdated(maxRows: number): void {
+  const waiting = listOutdated();
+  if (waiting.size === 0) return;
+  const ids = [...waiting].slice(0, maxRows);
+  const { rows } = initDatabase().execute(SELECT_CHANGED, [JSON.stringify(ids)]);
+  const found = new Map(rows._array.map((row) => [asText(row.id), row]));
+  for (const id of ids) {
+    const row = found.get(id);
+    if (row) products.set(id, { row, name: asText(row.name), haystack: catalogProductHaystack(row) });
+    else products.delete(id);
+    waiting.delete(id);
+  }
+  sorted = null;
 }
 
 /** As SQLite orders the other listings: capitals before small letters. */
 function byName(a: SearchableProduct, b: SearchableProduct): number {
-  const [nameA, nameB] = [asText(a.row.name), asText(b.row.name)];
-  return nameA < nameB ? -1 : Number(nameA > nameB);
+  return a.name < b.name ? -1 : Number(a.name > b.name);
 }
 
-function addVariantStatistics(): void {
+function addVariantStatistics(all: readonly SearchableProduct[]): void {
   const prices = new Map<string, number[]>();
-  for (const { row } of sorted) {
+  for (const { row } of all) {
     if (!isVariant(row)) continue;
     const parentId = asText(row.parent);
     const siblings = prices.get(parentId);
     if (siblings) siblings.push(toNumber(row.price));
     else prices.set(parentId, [toNumber(row.price)]);
   }
-  for (const [id, { row }] of products) {
-    const variants = prices.get(id);
+  for (const { row } of all) {
+    const variants = prices.get(asText(row.id));
     row.variant_count = variants?.length ?? 0;
     row.variant_min_price = variants ? Math.min(...variants) : null;
     row.variant_max_price = variants ? Math.max(...variants) : null;

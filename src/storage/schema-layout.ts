@@ -159,6 +159,8 @@ export const CATALOG_INDEXES = [
   "idx_products_parent ON products(parent)",
   "idx_products_category_parent ON products(category_id, parent)",
   "idx_categories_parent_id ON categories(parent_id)",
+  // Without it, looking for a shared picture reads through all of them.
+  "idx_pictures_imghash ON pictures(imghash)",
 ];
 
 /** A partial index serves only queries that repeat its condition word for word. */
