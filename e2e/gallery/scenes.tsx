@@ -30,6 +30,8 @@ export function Scenes({ scene }: { scene: string }) {
   const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const [open, setOpen] = useState(scene);
+  const [isUpperOpen, setUpperOpen] = useState(scene === "app" || scene === "stack");
+  const [hasMessage, setMessage] = useState(scene.endsWith("snackbar"));
   const close = () => setOpen("");
   return (
     <View style={{ flex: 1, backgroundColor: colors.background }}>
@@ -45,7 +47,7 @@ export function Scenes({ scene }: { scene: string }) {
       </View>
       <Widgets />
       <PosDialog
-        visible={open === "pos" || open === "pos-snackbar" || open === "nested"}
+        visible={["pos", "pos-snackbar", "stack"].includes(open)}
         onDismiss={close}
         title={t("settings.sections.tse")}
         titleIcon="shield-check"
@@ -54,6 +56,7 @@ export function Scenes({ scene }: { scene: string }) {
         maxWidth={(context) => (context.portrait ? 400 : 620)}
         {...buildTwoColumnDialogBodies((context, { vertical }) => (
           <PosDialogTwoColumnBody
+            testID="columns"
             ctx={context}
             vertical={vertical}
             left={<Values from={0} />}
@@ -70,8 +73,8 @@ export function Scenes({ scene }: { scene: string }) {
         {...buildTwoColumnDialogBodies(() => <AppTextInput label="PIN" autoFocus testID="pin" />)}
       />
       <AppDialog
-        visible={open === "app" || open === "nested"}
-        onDismiss={close}
+        visible={isUpperOpen}
+        onDismiss={() => setUpperOpen(false)}
         testID="app-dialog"
         style={{ maxWidth: 480 }}
       >
@@ -84,7 +87,7 @@ export function Scenes({ scene }: { scene: string }) {
           <Button mode="contained">{t("common.save")}</Button>
         </DialogActions>
       </AppDialog>
-      <AppSnackbar visible={open.endsWith("snackbar")} onDismiss={noop} duration={600_000}>
+      <AppSnackbar visible={hasMessage} onDismiss={() => setMessage(false)} duration={600_000}>
         {t("customSettings.uploaded", { name: t("customSettings.customTheme") })}
       </AppSnackbar>
     </View>
@@ -154,7 +157,7 @@ function Widgets() {
         <Checkbox checked={isOn} onPress={() => setOn(!isOn)} accessibilityLabel="C" />
         <Checkbox checked={!isOn} onPress={() => setOn(!isOn)} accessibilityLabel="D" />
         <IconButton icon="eye" accessibilityLabel="E" />
-        <ActivityIndicator />
+        <ActivityIndicator accessibilityLabel={t("common.loading")} />
         <Text variant="titleMedium">{formatMoney(-1234.5)}</Text>
       </Row>
       <AppTextInput label={t("baseInfo.company")} value="Blumen Müller" />

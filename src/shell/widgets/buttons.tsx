@@ -1,6 +1,11 @@
 import type { ComponentProps } from "react";
 import { Pressable, StyleSheet, View, type ViewStyle } from "react-native";
-import { Button as KitButton, IconButton as KitIconButton, Text } from "react-native-paper";
+import {
+  ActivityIndicator as KitActivityIndicator,
+  Button as KitButton,
+  IconButton as KitIconButton,
+  Text,
+} from "react-native-paper";
 import { Icon, type IconName } from "./icons";
 import { useAppTheme } from "./kit-theme";
 
@@ -10,10 +15,29 @@ export interface ButtonProps extends Omit<ComponentProps<typeof KitButton>, "ico
   size?: "small" | "extra-small";
 }
 
-export function Button({ size = "small", labelStyle, ...rest }: ButtonProps) {
+export function Button({ size = "small", icon, loading, labelStyle, ...rest }: ButtonProps) {
   return (
-    <KitButton {...rest} labelStyle={size === "extra-small" ? [styles.extraSmallLabel, labelStyle] : labelStyle} />
+    <KitButton
+      {...rest}
+      icon={loading ? BusyIcon : icon}
+      labelStyle={size === "extra-small" ? [styles.extraSmallLabel, labelStyle] : labelStyle}
+    />
   );
+}
+
+/** The kit's own spinner in a button is a nameless progress bar to screen readers. */
+const BusyIcon = ({ size, color }: { size: number; color: string }) => (
+  <View aria-hidden>
+    <KitActivityIndicator size={size} color={color} />
+  </View>
+);
+
+export interface ActivityIndicatorProps extends ComponentProps<typeof KitActivityIndicator> {
+  accessibilityLabel: string;
+}
+
+export function ActivityIndicator(props: ActivityIndicatorProps) {
+  return <KitActivityIndicator {...props} />;
 }
 
 export interface IconButtonProps

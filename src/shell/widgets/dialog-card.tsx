@@ -18,7 +18,7 @@ export function DialogBackdrop({ onPress, disabled, testID, children }: DialogBa
       aria-label={t("common.close", "Close")}
       onPress={onPress}
       disabled={disabled}
-      focusable={false}
+      {...{ tabIndex: -1 }}
       testID={testID}
       style={[StyleSheet.absoluteFill, { cursor: "auto" } as object]}
     >

@@ -1,9 +1,7 @@
 /** Everything that screens use of the component kit. No other module outside this folder imports the kit itself. */
 export {
-  ActivityIndicator,
   Card,
   Divider,
-  Menu,
   ProgressBar,
   Surface,
   Text,

@@ -31,6 +31,7 @@ export function OverlayLayer({ onBack, children }: OverlayLayerProps) {
   useInsertionEffect(() => {
     focusedBefore.current = document.activeElement;
     document.body.append(host);
+    host.addEventListener("keydown", keepTabInside);
     return () => host.remove();
   }, [host]);
 
@@ -60,6 +61,20 @@ export function OverlayLayer({ onBack, children }: OverlayLayerProps) {
   );
 
   return createPortal(children, host);
+}
+
+/** From the last control to the first and back, without a detour through the browser's own bars. */
+function keepTabInside(event: KeyboardEvent): void {
+  if (event.key !== "Tab" || event.defaultPrevented) return;
+  const host = event.currentTarget as HTMLElement;
+  const controls = [...host.querySelectorAll<HTMLElement>("a, button, input, select, textarea, [tabindex]")].filter(
+    (control) => control.tabIndex >= 0 && !control.matches(":disabled") && control.checkVisibility(),
+  );
+  const [leaving, entering] = event.shiftKey ? [controls[0], controls.at(-1)] : [controls.at(-1), controls[0]];
+  const isAtEdge = document.activeElement === leaving || !controls.includes(document.activeElement as HTMLElement);
+  if (!entering || !isAtEdge) return;
+  event.preventDefault();
+  entering.focus();
 }
 
 function createHost(zIndex: string): HTMLElement {
