@@ -113,7 +113,7 @@ test("a till set to English never paints German", async () => {
   await page.addInitScript(() => {
     const seen = new Set<string>();
     Object.assign(window, { seenTexts: seen });
-    new MutationObserver(() => seen.add(document.body?.innerText ?? "")).observe(document, {
+    new MutationObserver(() => seen.add(document.body?.textContent ?? "")).observe(document, {
       childList: true,
       subtree: true,
       characterData: true,

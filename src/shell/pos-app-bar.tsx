@@ -14,7 +14,7 @@ import { navigateToSettings } from "./admin-gate";
 import { AdminStatusAction } from "./admin-status-action";
 import type { ScreenNavigation } from "./navigation";
 import { Text, useAppTheme } from "./widgets/kit";
-import { PosAppBarAction } from "./widgets/pos-app-bar-action";
+import { POS_ICON_ACTION_BOX, PosAppBarAction } from "./widgets/pos-app-bar-action";
 
 export interface PosAppBarProps {
   navigation: ScreenNavigation;
@@ -37,7 +37,7 @@ export function PosAppBar({ navigation, onCashDeposit, onCashWithdrawal, payment
           onPress={() => navigateToSettings()}
         />
         {locationName !== "" && (
-          <Text variant="titleLarge" numberOfLines={1} style={{ color: colors.onSurfaceVariant, flexShrink: 1 }}>
+          <Text variant="titleLarge" numberOfLines={1} style={[styles.location, { color: colors.onSurfaceVariant }]}>
             {locationName}
           </Text>
         )}
@@ -87,5 +87,16 @@ const styles = StyleSheet.create({
     zIndex: 1,
     boxShadow: "0 2px 3px rgba(0, 0, 0, 0.3), 0 6px 10px 4px rgba(0, 0, 0, 0.15)",
   } as ViewStyle,
-  start: { flex: 1, flexDirection: "row", alignItems: "center", gap: 4 },
+  // Where less than the name's least width is left, the name wraps out of sight.
+  start: {
+    flex: 1,
+    minWidth: 40,
+    height: POS_ICON_ACTION_BOX,
+    flexDirection: "row",
+    flexWrap: "wrap",
+    alignItems: "center",
+    columnGap: 4,
+    overflow: "hidden",
+  },
+  location: { flex: 1, minWidth: 80, lineHeight: POS_ICON_ACTION_BOX },
 });

@@ -1,11 +1,9 @@
 /** Everything that screens use of the component kit. No other module outside this folder imports the kit itself. */
 export {
-  Card,
   Divider,
   ProgressBar,
   Surface,
   Text,
-  TouchableRipple,
 } from "react-native-paper";
 export * from "./buttons";
 export * from "./dialog-actions";

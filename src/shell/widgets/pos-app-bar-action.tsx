@@ -40,7 +40,8 @@ export function PosAppBarAction({ icon, color, size = 24, style, ...rest }: PosA
 }
 
 const styles = StyleSheet.create({
-  action: { borderRadius: POS_ICON_ACTION_BOX / 2, alignItems: "center", justifyContent: "center" },
+  // On a phone, the app bar is narrower than its nine boxes.
+  action: { flexShrink: 1, borderRadius: POS_ICON_ACTION_BOX / 2, alignItems: "center", justifyContent: "center" },
   pressed: { backgroundColor: "rgba(128, 128, 128, 0.40)", opacity: 0.7 },
   hovered: { backgroundColor: "rgba(128, 128, 128, 0.18)" },
 });
