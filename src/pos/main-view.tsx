@@ -1,0 +1,80 @@
+import { memo, type ReactNode, useEffect, useState } from "react";
+import { ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
+import { useAppTheme } from "../shell/widgets/kit";
+import { CatalogStage, type FogHandlers } from "./catalog-stage";
+import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "./window-layout";
+
+export interface MainViewProps extends FogHandlers {
+  receiptSide?: ReactNode;
+  catalog?: ReactNode;
+  /** The catalog is dimmed. */
+  fog?: boolean;
+  /** Shown above the fog. */
+  overFog?: ReactNode;
+}
+
+/** Receipt and catalog side by side; on a narrow upright window one above the other, on one scrolling page. */
+export const MainView = memo(function MainView({ receiptSide, ...stage }: MainViewProps) {
+  const stacked = useStackedLayout();
+  const columns = (
+    <>
+      <ReceiptSide stacked={stacked}>{receiptSide}</ReceiptSide>
+      <CatalogStage {...stage} stacked={stacked} />
+    </>
+  );
+  if (!stacked) {
+    return (
+      <View testID="main-view" style={styles.row}>
+        {columns}
+      </View>
+    );
+  }
+  return (
+    <ScrollView
+      testID="main-view"
+      style={styles.page}
+      contentContainerStyle={styles.pageContent}
+      keyboardShouldPersistTaps="handled"
+      nestedScrollEnabled
+    >
+      {columns}
+    </ScrollView>
+  );
+});
+
+/** Renders again only when the layout flips, not for each size in between. */
+export function useStackedLayout(): boolean {
+  const [stacked, setStacked] = useState(() => isNarrowPortraitBottomLayout());
+  useEffect(() => subscribeBottomButtonLayout((window) => setStacked(isNarrowPortraitBottomLayout(window))), []);
+  return stacked;
+}
+
+export interface ReceiptSideProps {
+  children?: ReactNode;
+  stacked?: boolean;
+}
+
+export function ReceiptSide({ children, stacked = false }: ReceiptSideProps) {
+  const { colors } = useAppTheme();
+  return (
+    <View
+      testID="receipt-side"
+      style={[stacked ? styles.receiptAbove : styles.receiptBeside, { backgroundColor: colors.surfaceContainer }]}
+    >
+      {children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flex: 1, flexDirection: "row", minHeight: 0 },
+  page: { flex: 1 },
+  pageContent: { flexGrow: 1 },
+  receiptBeside: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0, overflow: "hidden" },
+  receiptAbove: {
+    width: "100%",
+    flexShrink: 0,
+    borderBottomWidth: StyleSheet.hairlineWidth,
+    borderBottomColor: "rgba(77, 106, 110, 0.5)",
+  } as ViewStyle,
+});

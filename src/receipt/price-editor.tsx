@@ -1,0 +1,122 @@
+import { type Ref, useImperativeHandle, useRef, useState } from "react";
+import { StyleSheet, TextInput, type TextInput as TextInputElement, View, type ViewStyle } from "react-native";
+import { decimalSeparator, t } from "../i18n";
+import { PressArea } from "../pos/press-area";
+import { AppTextInput } from "../shell/widgets/app-text-input";
+import { type KeypadSizing, PosKeypad } from "./pos-keypad";
+import {
+  EMPTY_ENTRY,
+  enterCharacters,
+  getEntryValue,
+  type PriceEntry,
+  removeLastCharacter,
+  startPriceEntry,
+} from "./price-entry";
+
+export interface PriceEditorHandle {
+  focusKeyboard: () => void;
+}
+
+export interface PriceEditorProps extends KeypadSizing {
+  ref?: Ref<PriceEditorHandle>;
+  value: number | string | null | undefined;
+  onValueChange: (value: number) => void;
+  /** A new one starts the entry again from `value`. */
+  session?: unknown;
+  label?: string;
+  large?: boolean;
+  /** The owner shows the amount. */
+  keypadOnly?: boolean;
+  keypadShadowPad?: number;
+}
+
+/** An amount over its keypad. What is typed on a real keyboard arrives too, without opening the one on the screen. */
+export function PriceEditor({ ref, value: givenValue, onValueChange, session, ...props }: PriceEditorProps) {
+  const { label = t("priceEditor.price", "Price"), large = false, keypadOnly, keypadShadowPad, ...sizing } = props;
+  const value = Number(givenValue ?? 0);
+  const [entry, setEntry] = useState(() => startPriceEntry(value));
+  const [seen, setSeen] = useState({ value, session });
+  const keyboard = useRef<TextInputElement>(null);
+  const focusKeyboard = () => keyboard.current?.focus();
+  useImperativeHandle(ref, () => ({ focusKeyboard: () => keyboard.current?.focus() }), []);
+
+  if (!Object.is(seen.value, value) || seen.session !== session) {
+    setSeen({ value, session });
+    const isFromOutside = !Object.is(seen.value, value) && getEntryValue(entry) !== value;
+    const isNewSession = session != null && seen.session !== session;
+    if (isFromOutside || isNewSession) setEntry(startPriceEntry(value));
+  }
+
+  const commit = (next: PriceEntry) => {
+    setEntry(next);
+    onValueChange(getEntryValue(next));
+    focusKeyboard();
+  };
+  const type = (characters: string) => commit(enterCharacters(entry, characters));
+  const backspace = () => commit(removeLastCharacter(entry));
+
+  const displayText = t("format.money", "€{{amount}}", { amount: entry.text });
+  const content = (
+    <>
+      <TextInput
+        ref={keyboard}
+        testID="price-editor-keyboard"
+        value=""
+        onChangeText={type}
+        onKeyPress={({ nativeEvent }) => {
+          if (nativeEvent.key === "Backspace" || nativeEvent.key === "Delete") backspace();
+        }}
+        autoFocus
+        inputMode="none"
+        caretHidden
+        autoComplete="off"
+        aria-label={`${label}, ${displayText}`}
+        style={styles.keyboard}
+      />
+      <PosKeypad
+        {...sizing}
+        large={large}
+        shadowPad={keypadShadowPad}
+        onDigit={type}
+        onBackspace={backspace}
+        onClear={() => commit(EMPTY_ENTRY)}
+        onDecimal={() => type(decimalSeparator())}
+        testID="price-editor-keypad"
+      />
+    </>
+  );
+  if (keypadOnly) {
+    return (
+      // No button: screen readers would not find the keys inside one.
+      <View role="group" aria-label={`${label}, ${displayText}`} {...{ onClick: focusKeyboard }} style={styles.editor}>
+        {content}
+      </View>
+    );
+  }
+  return (
+    <View style={styles.editor}>
+      <PressArea
+        testID="price-editor-display"
+        accessibilityLabel={`${label}, ${displayText}`}
+        onPress={focusKeyboard}
+        style={sizing.keypadWidth ? { width: sizing.keypadWidth, alignSelf: "flex-start" } : undefined}
+      >
+        <View pointerEvents="none" aria-hidden>
+          <AppTextInput
+            label={label}
+            value={displayText}
+            {...{ readOnly: true, tabIndex: -1 }}
+            style={[styles.amount, { fontSize: large ? 28 : 22 }]}
+          />
+        </View>
+      </PressArea>
+      {content}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  editor: { gap: 6, alignItems: "stretch" },
+  amount: { textAlign: "right" },
+  keyboard: { position: "absolute", width: 1, height: 1, opacity: 0, padding: 0, borderWidth: 0 } as ViewStyle,
+});
