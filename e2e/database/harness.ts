@@ -7,6 +7,7 @@ import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { build } from "vite";
+import type { Deployment } from "../../src/platform/deployment";
 import type {} from "./page/main";
 
 export type Build = "device" | "browser";
@@ -26,7 +27,10 @@ export class DatabaseHarness {
   private address = "";
 
   /** Another page must load the database page's tools too. */
-  constructor(private readonly pageRoot = here("page")) {}
+  constructor(
+    private readonly pageRoot = here("page"),
+    private readonly deployment: Partial<Deployment> = {},
+  ) {}
 
   async start(): Promise<void> {
     mkdirSync(join(this.folder, "data"));
@@ -55,11 +59,14 @@ export class DatabaseHarness {
     await this.startHost();
     this.browser = await chromium.launch({ executablePath: CHROMIUM, args: ["--no-sandbox"] });
     this.context = await this.browser.newContext();
+    // Benchmarks run through tsx, which wraps named functions in a helper that the page doesn't know.
+    await this.context.addInitScript("globalThis.__name = (named) => named");
   }
 
   /** The same port each time, so that an open page finds the host again. */
   async startHost(): Promise<void> {
     const parameters = [join(this.folder, "page"), join(this.folder, "data"), String(this.port)];
+    parameters.push(JSON.stringify(this.deployment));
     this.host = spawn(process.execPath, [join(this.hostFolder, "host.js"), ...parameters], {
       stdio: ["ignore", "pipe", "inherit"],
     });
@@ -68,13 +75,9 @@ export class DatabaseHarness {
     this.port = Number(new URL(this.address).port);
   }
 
-  signalHost(signal: NodeJS.Signals): void {
-    this.host?.kill(signal);
-  }
-
   async killHost(): Promise<void> {
     const ended = once(this.host!, "exit");
-    this.signalHost("SIGKILL");
+    this.host!.kill("SIGKILL");
     await ended;
   }
 

@@ -50,7 +50,8 @@ export function createDatabaseService(dataFolder: string): DatabaseService {
     }
     const page = ++lastPage;
     holder = { socket, page };
-    socket.on("message", (request: Buffer) => post({ action: "answer", page, request }));
+    // Copied, because a Buffer would take the whole block of received data along into the thread.
+    socket.on("message", (request: Buffer) => post({ action: "answer", page, request: new Uint8Array(request) }));
     socket.on("close", () => {
       if (holder?.page === page) holder = undefined;
       if (thread) post({ action: "leave" });

@@ -76,20 +76,23 @@ export function openWasmDatabase({ capi, SQLite3Error }: Sqlite3Static, database
     }
   }
 
+  function close(): void {
+    finalizeAll();
+    database.close();
+  }
+
   capi.sqlite3_extended_result_codes(handle, 1);
   // "text" in double quotes is a column name on the device, never a text.
   capi.sqlite3_db_config(handle, capi.SQLITE_DBCONFIG_DQS_DML, 0, 0);
   capi.sqlite3_db_config(handle, capi.SQLITE_DBCONFIG_DQS_DDL, 0, 0);
-  for (const pragma of PRAGMAS) run(pragma, []);
+  try {
+    for (const pragma of PRAGMAS) run(pragma, []);
+  } catch (error) {
+    close();
+    throw error;
+  }
 
-  return {
-    run,
-    isInTransaction: () => capi.sqlite3_get_autocommit(handle) === 0,
-    close() {
-      finalizeAll();
-      database.close();
-    },
-  };
+  return { run, isInTransaction: () => capi.sqlite3_get_autocommit(handle) === 0, close };
 }
 
 function isBlank(sql: string): boolean {
