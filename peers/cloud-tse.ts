@@ -9,7 +9,7 @@ const MAX_TRANSACTIONS = 512;
 const PROCESS_TYPES = ["Kassenbeleg-V1", "Bestellung-V1", "SonstigerVorgang"];
 
 /** How the next transaction requests go wrong after the TSE has signed them, or before they say anything. */
-export type CloudTseMishap = "none" | "stall" | "drop-after-signing";
+export type CloudTseMishap = "none" | "stall" | "drop-after-signing" | "silent-after-signing";
 
 export interface CloudTsePeer extends Peer {
   unit: SigningUnit;
@@ -142,11 +142,9 @@ export async function startCloudTse(options: CloudTseOptions = {}): Promise<Clou
       return;
     }
     const answered = work(request);
-    if (mishap === "drop-after-signing" && request.path.startsWith("/transaction") && request.method !== "GET") {
-      response.destroy();
-      return;
-    }
-    return answered;
+    const isSigning = request.path.startsWith("/transaction") && request.method !== "GET";
+    if (mishap === "none" || !isSigning) return answered;
+    if (mishap === "drop-after-signing") response.destroy();
   }
 
   const peer = await startPeer({ name: "cloud TSE", answer, identity, port: options.port });

@@ -9,7 +9,7 @@ import {
 } from "../host/modules/epson-device-wire";
 import { createPrinterUnit, type PrinterUnit } from "./tse/printer-unit";
 
-export type PrinterTseMishap = "none" | "stall" | "drop-after-work";
+export type PrinterTseMishap = "none" | "stall" | "drop-after-signing" | "silent-after-signing";
 
 export interface PrinterTsePeer {
   host: string;
@@ -73,8 +73,10 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
       const result = isKnownForm
         ? unit.operate(logins, request.function, request.input)
         : { result: "JSON_ERROR_INVALID_PARAMETER" };
+      const isSigning = ["StartTransaction", "FinishTransaction"].includes(request.function);
+      if (mishap === "silent-after-signing" && isSigning) return;
       isWorking = false;
-      if (mishap === "drop-after-work") socket.destroy();
+      if (mishap === "drop-after-signing" && isSigning) socket.destroy();
       else answer(true, "SUCCESS", JSON.stringify(result));
     }
 

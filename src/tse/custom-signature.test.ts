@@ -39,7 +39,7 @@ test("a signing that fails uses up no receipt number", async () => {
   const nextId = peekNextReceiptId();
   await expect(signCustomTseProcess({ processData: " \r\n " })).rejects.toThrow();
   expect(tse.signing.log).toHaveLength(0);
-  tse.setMishap("drop");
+  tse.setMishap("drop-after-signing");
   await expect(signCustomTseProcess({ processData: "text" })).rejects.toThrow();
   expect(peekNextReceiptId()).toBe(nextId);
 });

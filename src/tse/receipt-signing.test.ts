@@ -85,7 +85,7 @@ describe.each([
 
   test("a signature lost on its way back is marked, never repeated by itself, and made anew on request", async () => {
     const receipt = await openSignableReceipt();
-    tse.setMishap("drop");
+    tse.setMishap("drop-after-signing");
     expect((await sell(receipt)).tseFinish).toBeNull();
     tse.setMishap("none");
     await tseEngine.refresh();

@@ -22,7 +22,7 @@ import { errorMessage, toText } from "./values";
 export { notifyReceiptTseDataChange, onReceiptTseDataChange, type ReceiptTseDataChange } from "./receipt-data-change";
 
 /** How long a customer waits for the signature. The TSE may answer later: the receipt gets its signature then. */
-const SALE_WAIT_MS = 8_000;
+const SALE_WAIT_MS = 5_000;
 /** The same while the TSE is known not to answer. */
 const SALE_WAIT_WITHOUT_TSE_MS = 1_000;
 const NOT_OPEN_RESULTS = ["tse1_error_no_transaction", "tse1_error_transaction_number_not_found"];

@@ -1,7 +1,7 @@
 import { createEpsonTseModule } from "../../host/modules/epson-tse";
 import { https } from "../../host/modules/https";
 import { createServerIdentity } from "../../peers/certificates";
-import { startCloudTse } from "../../peers/cloud-tse";
+import { type CloudTseMishap, startCloudTse } from "../../peers/cloud-tse";
 import { startPrinterTse } from "../../peers/printer-tse";
 import { createPrinterUnit } from "../../peers/tse/printer-unit";
 import type { SigningUnit } from "../../peers/tse/signing-unit";
@@ -22,7 +22,7 @@ const CLIENT_ID = "KASSE-1";
 export interface BoundTse {
   signing: SigningUnit;
   setDelay(delayMs: number): void;
-  setMishap(mishap: "none" | "stall" | "drop"): void;
+  setMishap(mishap: CloudTseMishap): void;
   restart(): Promise<void>;
   close(): Promise<void>;
 }
@@ -39,7 +39,7 @@ export async function bindCloudTse(): Promise<BoundTse> {
   return {
     signing: peer.unit,
     setDelay: (delayMs) => peer.setFaults({ delayMs }),
-    setMishap: (mishap) => peer.setMishap(mishap === "drop" ? "drop-after-signing" : mishap),
+    setMishap: (mishap) => peer.setMishap(mishap),
     async restart() {
       await peer.close();
       peer = await startCloudTse({ identity, unit: peer.unit, port: Number(port) });
@@ -68,7 +68,7 @@ export async function bindPrinterTse(): Promise<BoundTse> {
   return {
     signing: unit.signing,
     setDelay: (delayMs) => peer.setDelay(delayMs),
-    setMishap: (mishap) => peer.setMishap(mishap === "drop" ? "drop-after-work" : mishap),
+    setMishap: (mishap) => peer.setMishap(mishap),
     async restart() {
       await peer.close();
       peer = await startPrinterTse({ unit, port });
