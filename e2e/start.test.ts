@@ -12,9 +12,11 @@ afterEach(() => till?.close());
 describe.each<Build>(["device", "browser"])("%s build", (build) => {
   test("shows the till, survives a reload, and tells a second tab that it is open already", async () => {
     const { page, openPage, pageErrors } = await start({ build });
-    await page.getByTestId("layout-version").waitFor();
+    await page.getByTestId("pos-settings").waitFor();
     await page.reload();
-    await page.getByTestId("layout-version").waitFor();
+    await page.getByTestId("pos-settings").waitFor();
+
+    await screenshot(page, `start-${build}`);
 
     const second = await openPage();
     const notice = second.getByRole("alert");
@@ -24,7 +26,7 @@ describe.each<Build>(["device", "browser"])("%s build", (build) => {
 
     await page.close();
     await notice.getByRole("button", { name: "Erneut versuchen" }).click();
-    await second.getByTestId("layout-version").waitFor();
+    await second.getByTestId("pos-settings").waitFor();
     expect(pageErrors).toEqual([]);
   });
 });
@@ -36,7 +38,7 @@ test("a start that fails shows its cause and a retry", async () => {
   await page.unroute("**/deployment.json");
   await till.context.unroute("**/deployment.json");
   await page.getByRole("button", { name: "Erneut versuchen" }).click();
-  await page.getByTestId("layout-version").waitFor();
+  await page.getByTestId("pos-settings").waitFor();
 });
 
 test("a page whose host ended says so", async () => {
