@@ -4,16 +4,26 @@ import { BASE_INFO_KEYS, getSetting, setSetting } from "../storage/settings-stor
 
 const FIRST_PROBE = 10;
 const MAX_PROBE = 1000;
+/** A padding of millions of digits, as a mistyped or imported length asks for, ends the page. */
+const MAX_NUMBER_LENGTH = 99;
 
 export function formatReceiptId(prefix: unknown, number: unknown, length: unknown): string {
-  const digits = Math.max(1, Math.trunc(Number(length)) || DEFAULT_RECEIPT_NUMBER_LENGTH);
+  const digits = limitLength(Math.trunc(Number(length)));
   return `${prefix ?? ""}${String(Math.max(0, Math.trunc(Number(number)) || 0)).padStart(digits, "0")}`;
+}
+
+/** How many digits a typed or stored length stands for. */
+export function parseReceiptNumberLength(text: string): number {
+  return limitLength(Number.parseInt(text, 10));
+}
+
+function limitLength(length: number): number {
+  return Math.min(MAX_NUMBER_LENGTH, Math.max(1, length || DEFAULT_RECEIPT_NUMBER_LENGTH));
 }
 
 export function getReceiptIdSettings(): { receiptPrefix: string; receiptNumberLength: number } {
   const { receiptPrefix, receiptNumberLength } = getBaseInfoSettings();
-  const length = Number.parseInt(receiptNumberLength, 10) || DEFAULT_RECEIPT_NUMBER_LENGTH;
-  return { receiptPrefix, receiptNumberLength: Math.max(1, length) };
+  return { receiptPrefix, receiptNumberLength: parseReceiptNumberLength(receiptNumberLength) };
 }
 
 /** The id that the next receipt gets; nothing is written. */

@@ -1,10 +1,105 @@
-import { NotSetUp } from "../not-set-up";
+import { type ReactNode, use, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import { LocaleContext } from "../../i18n/providers";
+import { getAdminSettings, saveAdminSettings } from "../../storage/settings/admin";
+import { errorMessage } from "../../tse/values";
+import { Button, useAppTheme } from "../widgets/kit";
+import { SecretInput } from "../widgets/secret-input";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
+import { SwitchRow } from "../widgets/switch";
+import { FormHeading } from "./form-heading";
+import { useMessage } from "./use-message";
+
+const PROTECTIONS = [
+  { field: "requireAdminToCreateCustomer", labelKey: "admin.requireCreateCustomer", testID: "admin-require-customer" },
+  { field: "requireAdminToDeliverInvoice", labelKey: "admin.requireDeliverInvoice", testID: "admin-require-deliver" },
+  { field: "requireAdminForSettings", labelKey: "admin.requireSettings", testID: "admin-require-settings" },
+] as const;
 
 export function AdminSettingsForm() {
+  const { t } = use(LocaleContext);
+  const [settings, setSettings] = useState(getAdminSettings);
+  const [pin, setPin] = useState("");
+  const [showMessage, snackbar] = useMessage();
+
+  const save = (fields: Parameters<typeof saveAdminSettings>[0], savedKey: string) => {
+    try {
+      saveAdminSettings(fields);
+    } catch (error) {
+      showMessage(errorMessage(error, t("admin.saveFailed")));
+      return;
+    }
+    setSettings(getAdminSettings());
+    showMessage(t(savedKey));
+    if (fields.adminPin !== undefined) setPin("");
+  };
+
   return (
     <SettingsFormScroll>
-      <NotSetUp />
+      <View testID="admin-settings-form" style={styles.form}>
+        <FormHeading title={t("admin.title")} description={t("admin.description")} />
+        <FormCard>
+          <FormHeading isGroup title={t("admin.pinSection")} description={t("admin.pinSectionDescription")} />
+          <View style={styles.pinLine}>
+            <View style={styles.pinField}>
+              <SecretInput
+                label={t("admin.pinLabel")}
+                value={pin}
+                onChangeText={setPin}
+                keyboardType="numeric"
+                testID="admin-pin-input"
+                toggleTestID="admin-pin-toggle-visibility"
+              />
+            </View>
+            <Button
+              mode="contained"
+              disabled={pin.trim() === ""}
+              onPress={() => save({ adminPin: pin }, "admin.pinSaved")}
+              testID="admin-save-pin"
+            >
+              {t("admin.savePin")}
+            </Button>
+            {settings.adminPinSet && (
+              <Button
+                mode="outlined"
+                onPress={() => save({ adminPin: "" }, "admin.pinRemoved")}
+                testID="admin-remove-pin"
+              >
+                {t("admin.removePin")}
+              </Button>
+            )}
+          </View>
+        </FormCard>
+        <FormCard>
+          <FormHeading
+            isGroup
+            title={t("admin.requireAdminSection")}
+            description={t("admin.requireAdminDescription")}
+          />
+          {PROTECTIONS.map(({ field, labelKey, testID }) => (
+            <SwitchRow
+              key={field}
+              label={t(labelKey)}
+              value={settings[field]}
+              onValueChange={(value) => save({ [field]: value }, "admin.saved")}
+              testID={`${testID}-switch`}
+            />
+          ))}
+        </FormCard>
+      </View>
+      {snackbar}
     </SettingsFormScroll>
   );
 }
+
+function FormCard({ children }: { children: ReactNode }) {
+  const { colors } = useAppTheme();
+  return <View style={[styles.card, { backgroundColor: colors.surfaceContainer }]}>{children}</View>;
+}
+
+const styles = StyleSheet.create({
+  form: { gap: 16 },
+  card: { gap: 12, padding: 16, borderRadius: 12 },
+  pinLine: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 12, paddingTop: 8 },
+  pinField: { flexGrow: 1, flexShrink: 1, flexBasis: 200, minWidth: 200 },
+});

@@ -1,10 +1,97 @@
-import { NotSetUp } from "../not-set-up";
+import { use, useState } from "react";
+import type { TextInputProps } from "react-native";
+import { LocaleContext } from "../../i18n/providers";
+import { formatReceiptId, parseReceiptNumberLength } from "../../sales/receipt-id";
+import { DEFAULT_RECEIPT_PREFIX, getBaseInfoSettings, saveBaseInfoSettings } from "../../storage/settings/base-info";
+import { errorMessage } from "../../tse/values";
+import { AppTextInput, isSettingsFieldDirty } from "../widgets/app-text-input";
+import { Button, Text, useAppTheme } from "../widgets/kit";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
+import { BaseInfoLanguage } from "./base-info-language";
+import { FormHeading } from "./form-heading";
+
+const SHOP_FIELDS = ["company", "locationName", "address", "zip", "city", "currency", "revenueTaxId"] as const;
+type Field = (typeof SHOP_FIELDS)[number] | "receiptPrefix" | "receiptNumberLength";
+
+const INPUT_PROPS: { [Name in Field]?: TextInputProps } = {
+  currency: { autoCapitalize: "characters" },
+  revenueTaxId: { autoCapitalize: "characters" },
+  receiptPrefix: { autoCapitalize: "characters" },
+  receiptNumberLength: { keyboardType: "number-pad", maxLength: 2 },
+};
+
+function readFields(): Record<Field, string> {
+  const { language: _language, receiptNextNumber: _counter, ...fields } = getBaseInfoSettings();
+  return fields;
+}
+
+/** Blanks around the shop's texts are slips; in a prefix they are part of the number. */
+function toStoredFields(fields: Record<Field, string>): Record<Field, string> {
+  const stored = { ...fields, receiptNumberLength: String(parseReceiptNumberLength(fields.receiptNumberLength)) };
+  for (const name of SHOP_FIELDS) stored[name] = stored[name].trim();
+  return stored;
+}
+
+function previewNextReceiptId({ receiptPrefix, receiptNumberLength }: Record<Field, string>): string {
+  const lastNumber = Number.parseInt(getBaseInfoSettings().receiptNextNumber, 10) || 0;
+  return formatReceiptId(
+    receiptPrefix || DEFAULT_RECEIPT_PREFIX,
+    lastNumber + 1,
+    parseReceiptNumberLength(receiptNumberLength),
+  );
+}
 
 export function BaseInfoSettingsForm() {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  const [saved, setSaved] = useState(readFields);
+  const [fields, setFields] = useState(saved);
+  const [error, setError] = useState("");
+
+  const save = () => {
+    try {
+      const stored = toStoredFields(fields);
+      saveBaseInfoSettings(stored);
+      setFields(stored);
+      setSaved(stored);
+      setError("");
+    } catch (failure) {
+      setError(errorMessage(failure, t("baseInfo.saveFailed")));
+    }
+  };
+  const renderField = (name: Field, label = t(`baseInfo.${name}`)) => (
+    <AppTextInput
+      key={name}
+      label={label}
+      value={fields[name]}
+      onChangeText={(text) => setFields({ ...fields, [name]: text })}
+      dirty={isSettingsFieldDirty(fields[name], saved[name])}
+      disableAutofill
+      testID={`base-info-${name}`}
+      {...INPUT_PROPS[name]}
+    />
+  );
+
   return (
     <SettingsFormScroll>
-      <NotSetUp />
+      <FormHeading title={t("baseInfo.title")} description={t("baseInfo.description")} />
+      <BaseInfoLanguage onError={setError} />
+      {SHOP_FIELDS.map((name) => renderField(name))}
+      <FormHeading
+        isGroup
+        title={t("baseInfo.receiptNumbersTitle")}
+        description={t("baseInfo.receiptNumbersDescription", { nextId: previewNextReceiptId(fields) })}
+      />
+      {renderField("receiptPrefix", t("baseInfo.prefix"))}
+      {renderField("receiptNumberLength", t("baseInfo.numberLength"))}
+      {error !== "" && (
+        <Text role="alert" style={{ color: colors.error }}>
+          {error}
+        </Text>
+      )}
+      <Button mode="contained" onPress={save} testID="base-info-save">
+        {t("common.save")}
+      </Button>
     </SettingsFormScroll>
   );
 }

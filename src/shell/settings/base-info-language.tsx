@@ -1,0 +1,107 @@
+import { use, useState } from "react";
+import { StyleSheet } from "react-native";
+import type { TranslationCatalog } from "../../i18n/catalogs";
+import { BUILT_IN_LANGUAGE_CATALOGS } from "../../i18n/custom-files";
+import { CUSTOM_LOCALE, type Locale, refreshCustomLocale } from "../../i18n/index";
+import { LocaleContext } from "../../i18n/providers";
+import { saveBaseInfoSettings } from "../../storage/settings/base-info";
+import { getCustomLanguage, setCustomLanguage } from "../../storage/settings/custom";
+import { errorMessage } from "../../tse/values";
+import { AppDialog } from "../widgets/app-dialog";
+import { AppDialogTitle } from "../widgets/app-dialog-title";
+import { SegmentedButtons, Text } from "../widgets/kit";
+import { downloadStored, downloadTemplate, LANGUAGE_FILES, uploadFile } from "./custom-file-actions";
+import { CustomLanguageKeyEditor } from "./custom-language-key-editor";
+import { CustomSettingsTransfer } from "./custom-settings-transfer";
+import { FormHeading } from "./form-heading";
+
+const NAME_KEYS: Record<Locale, string> = {
+  en: "baseInfo.languageEn",
+  de: "baseInfo.languageDe",
+  custom: LANGUAGE_FILES.nameKey,
+};
+
+const readCustomCatalog = () => getCustomLanguage() as TranslationCatalog | null;
+
+/** Every choice here is stored at once. */
+export function BaseInfoLanguage({ onError }: { onError: (message: string) => void }) {
+  const { locale, setLocale, t } = use(LocaleContext);
+  const [editedCatalog, setEditedCatalog] = useState<TranslationCatalog>();
+
+  const choose = (language: Locale) => {
+    try {
+      saveBaseInfoSettings({ language });
+      setLocale(language);
+      onError("");
+    } catch (error) {
+      onError(errorMessage(error, t("baseInfo.saveFailed")));
+    }
+  };
+  const applyCatalog = (catalog: TranslationCatalog) => {
+    setCustomLanguage(catalog);
+    refreshCustomLocale();
+    saveBaseInfoSettings({ language: CUSTOM_LOCALE });
+    setLocale(CUSTOM_LOCALE);
+  };
+
+  return (
+    <>
+      <FormHeading isGroup title={t("baseInfo.language")} />
+      <SegmentedButtons
+        accessibilityLabel={t("baseInfo.language")}
+        value={locale}
+        onValueChange={choose}
+        buttons={(["en", "de", CUSTOM_LOCALE] as const).map((value) => ({
+          value,
+          label: t(NAME_KEYS[value]),
+          testID: `language-${value}`,
+        }))}
+      />
+      {locale === CUSTOM_LOCALE ? (
+        <>
+          {getCustomLanguage() && <Text variant="bodyMedium">{t("customSettings.customLanguageActive")}</Text>}
+          <CustomSettingsTransfer
+            key="custom"
+            id="custom-language"
+            onDownload={() => downloadStored(LANGUAGE_FILES)}
+            onUpload={() => uploadFile(LANGUAGE_FILES, ({ catalog }) => applyCatalog(catalog))}
+            uploadLabel={t("customSettings.uploadLanguageButton")}
+            onEdit={() => setEditedCatalog(readCustomCatalog() ?? {})}
+          />
+        </>
+      ) : (
+        <CustomSettingsTransfer
+          key={locale}
+          id="custom-language"
+          items={[
+            {
+              key: locale,
+              label: t(NAME_KEYS[locale]),
+              onDownload: () =>
+                downloadTemplate(LANGUAGE_FILES, locale, BUILT_IN_LANGUAGE_CATALOGS[locale], t(NAME_KEYS[locale])),
+            },
+          ]}
+        />
+      )}
+      {editedCatalog && (
+        <AppDialog visible onDismiss={() => setEditedCatalog(undefined)} testID="dialog-custom-language">
+          <AppDialogTitle>{t("customSettings.editLanguageTitle")}</AppDialogTitle>
+          <CustomLanguageKeyEditor
+            catalog={editedCatalog}
+            onCatalogChange={(catalog) => {
+              applyCatalog(catalog);
+              setEditedCatalog(catalog);
+            }}
+            header={
+              <Text variant="bodyMedium" style={styles.description}>
+                {t("customSettings.editLanguageDescription")}
+              </Text>
+            }
+          />
+        </AppDialog>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({ description: { paddingBottom: 12 } });
