@@ -5,6 +5,7 @@ import { setCustomTheme } from "../../src/storage/settings/custom";
 import { saveUiSettings } from "../../src/storage/settings/ui";
 import { installGalleryPlatform } from "./platform";
 import { Scenes } from "./scenes";
+import { TilesScene } from "./tiles";
 
 /** `?scene=pos&theme=dark&language=en` */
 const query = new URLSearchParams(location.search);
@@ -17,7 +18,7 @@ saveBaseInfoSettings({ language: query.get("language") ?? "de" });
 createRoot(document.getElementById("root")!).render(
   <LocaleProvider>
     <ThemeProvider>
-      <Scenes scene={query.get("scene") ?? ""} />
+      {query.get("scene") === "tiles" ? <TilesScene /> : <Scenes scene={query.get("scene") ?? ""} />}
     </ThemeProvider>
   </LocaleProvider>,
 );
