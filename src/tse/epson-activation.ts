@@ -53,18 +53,13 @@ export async function epsonProvisionAndActivate(
 }
 
 async function setUp(endpoint: EpsonEndpoint, request: EpsonActivationRequest): Promise<void> {
+  const isComplete = [request.puk, request.adminPin, request.timeAdminPin].every((secret) => secret.trim());
   try {
     await epsonSetUp(endpoint, request);
   } catch (error) {
     // Without the TSE's own refusal nobody knows whether the new PUK and PINs are in force.
-    if (!(error instanceof EpsonTseError) && request.puk.trim() && adminPinsAreGiven(request)) {
-      request.onCredentialsSet?.();
-    }
+    if (isComplete && !(error instanceof EpsonTseError)) request.onCredentialsSet?.();
     throw error;
   }
   request.onCredentialsSet?.();
-}
-
-function adminPinsAreGiven({ adminPin, timeAdminPin }: EpsonSetUpCredentials): boolean {
-  return Boolean(adminPin.trim() && timeAdminPin.trim());
 }

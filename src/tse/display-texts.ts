@@ -1,0 +1,39 @@
+import type { OpenTseTransaction } from "./types";
+import { toText } from "./values";
+
+type Translate = (key: string) => string;
+
+export function formatOpenTransaction(transaction: OpenTseTransaction): string {
+  const { transactionNumber, externalTransactionId, external_transaction_id, state } = transaction;
+  const parts = [
+    `#${transactionNumber ?? "?"}`,
+    toText(externalTransactionId || external_transaction_id).trim(),
+    toText(state).trim(),
+    transaction.processType,
+    transaction.clientId,
+    transaction.startTime,
+  ];
+  return parts.filter(Boolean).join(" · ");
+}
+
+export function formatTime(t: Translate, time: number | null | undefined): string {
+  return time ? new Date(time).toLocaleString() : t("common.never");
+}
+
+/** Day and minute in the device's time zone; what can't be read is shown as the TSE sent it. */
+export function formatTseLogTime(logTime: string | null | undefined, locale: string): string {
+  const text = (logTime ?? "").trim();
+  if (!text) return "";
+  const hasZone = /(Z|[+-]\d{2}:\d{2})$/i.test(text);
+  const localTime = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}/.exec(text)?.[0];
+  const time = new Date(hasZone ? text : (localTime ?? text));
+  if (Number.isNaN(time.getTime())) return logTime ?? "";
+  return time.toLocaleString(locale === "de" ? "de-DE" : "en-GB", {
+    day: "2-digit",
+    month: "2-digit",
+    year: "numeric",
+    hour: "2-digit",
+    minute: "2-digit",
+    hour12: false,
+  });
+}

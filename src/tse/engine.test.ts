@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { resetTill } from "../sales/testing";
+import { saveTseSettings } from "../storage/settings/tse";
+import { setSetting } from "../storage/settings-store";
+import { TseEngine } from "./engine";
+import { publishTseSnapshot } from "./status";
+import { type BoundTse, bindCloudTse } from "./testing";
+
+let tse: BoundTse;
+let engine: TseEngine;
+
+beforeEach(async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  resetTill();
+  tse = await bindCloudTse();
+  engine = new TseEngine();
+});
+
+afterEach(async () => {
+  engine.stop();
+  setSetting("customerdisplaymode", "");
+  await tse.close();
+  vi.restoreAllMocks();
+});
+
+test("refreshes asked for during a poll lead to one more", async () => {
+  tse.setDelay(20);
+  const polls: boolean[] = [];
+  engine.onStatusChange(({ polling }) => polls.at(-1) !== polling && polls.push(polling));
+  const first = engine.refresh();
+  for (let count = 0; count < 3; count++) expect(await engine.refresh()).toMatchObject({ reason: "in-flight" });
+  expect(await first).toEqual({ ok: true, source: "cloud" });
+  await vi.waitFor(() => expect(polls).toEqual([false, true, false, true, false]));
+});
+
+test("what a poll still learns of a TSE that was given up is dropped", async () => {
+  tse.setDelay(30);
+  const poll = engine.refresh();
+  saveTseSettings({ authToken: "" });
+  expect(engine.restart()).toBe(false);
+  await poll;
+  expect(engine.getStatus()).toMatchObject({ phase: "not-configured", serial: "", lastOkAt: null });
+});
+
+test("a failed poll shows as an error and keeps what was known", async () => {
+  await engine.refresh();
+  const { serial } = engine.getStatus();
+  await tse.close();
+  await expect(engine.refresh()).rejects.toThrow("Network error");
+  expect(engine.getStatus()).toMatchObject({ phase: "error", serial });
+  publishTseSnapshot({ lastError: null });
+  expect(engine.getStatus().phase).toBe("online");
+});
+
+test("a customer display doesn't poll", () => {
+  setSetting("customerdisplaymode", "1");
+  expect(engine.start()).toBe(false);
+  expect(engine.getStatus()).toMatchObject({ running: false, nextPollAt: null });
+});
