@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { startCashMovementReceipt } from "./cash-movements";
 import * as checkout from "./checkout";
 import type { CheckoutScreenState } from "./checkout-state";
@@ -54,6 +54,7 @@ describe("cash", () => {
   });
 
   test("a sale is paid although the TSE fails, and says so", async () => {
+    vi.spyOn(console, "error").mockImplementationOnce(() => {});
     registerSalesServices({ finishTseTransaction: () => Promise.reject(new Error("offline")) });
     const screen = screenWith(openReceiptWith({}));
     await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 10 });
