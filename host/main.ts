@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { hasDisplay, openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
@@ -7,6 +8,7 @@ import { parseStartOptions, type StartOptions, USAGE } from "./options";
 import { type RunningHost, startHost } from "./server";
 
 const USUAL_PORT = 4780;
+const WINDOW_CHECK_MS = 3_000;
 
 async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
   const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
@@ -27,7 +29,10 @@ function openWindow(host: RunningHost, dataFolder: string, stop: () => void): vo
     return;
   }
   window.on("error", (error) => console.error("Chromium startet nicht:", error.message));
-  window.on("exit", (code) => {
+  window.on("exit", async (code) => {
+    // A Chromium that was still open takes over the new window, and the process started here ends at once.
+    do await sleep(WINDOW_CHECK_MS);
+    while (host.hasPage());
     if (code === 0) stop();
     else console.error(`Chromium endete mit Code ${code}. Die Kasse läuft weiter unter der Adresse oben.`);
   });

@@ -27,6 +27,7 @@ export interface HostOptions {
 export interface RunningHost {
   port: number;
   loginAddress: Access["loginAddress"];
+  hasPage(): boolean;
   close(): Promise<void>;
 }
 
@@ -56,6 +57,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   return {
     port,
     loginAddress: access.loginAddress,
+    hasPage: sockets.hasPage,
     async close() {
       for (const client of sockets.server.clients) client.terminate();
       server.close();
@@ -95,10 +97,12 @@ function answerRequest(
 function createSocketRoutes(options: HostOptions, database: DatabaseService) {
   const server = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
   const holdPage = createSingleHolder();
+  let page: WebSocket | undefined;
 
   async function acceptPage(socket: WebSocket): Promise<void> {
     socket.on("error", () => socket.terminate());
     if (await holdPage(socket)) {
+      page = socket;
       serveNativeCalls(socket, options.modules);
       socket.send(
         encodeMessage({
@@ -115,6 +119,7 @@ function createSocketRoutes(options: HostOptions, database: DatabaseService) {
 
   return {
     server,
+    hasPage: () => page !== undefined && page.readyState === page.OPEN,
     routes: new Map<string, (socket: WebSocket) => void>([
       ["/native", (socket) => void acceptPage(socket)],
       ["/database", (socket) => database.handleSocket(socket)],
