@@ -40,7 +40,7 @@ const MIN_HEIGHT: Record<Look, number> = {
 
 /** The boxes hold two lines, so that tiles in a row are of one height. */
 const LABEL_LOOK: Record<Look, { boxHeight: number; text?: TextStyle }> = {
-  stacked: { boxHeight: 32 },
+  stacked: { boxHeight: 32, text: { letterSpacing: 0 } },
   compact: { boxHeight: 26, text: { fontSize: 11, lineHeight: 13 } },
   small: { boxHeight: 24, text: { fontSize: 10.5, lineHeight: 12 } },
 };
@@ -236,7 +236,8 @@ const styles = StyleSheet.create({
   fill: { flexGrow: 1, alignSelf: "stretch", width: "100%", minWidth: 0 },
   faded: { opacity: 0.38 },
   content: { flexGrow: 1, width: "100%", alignItems: "center", justifyContent: "center" },
-  labelBox: { width: "100%", justifyContent: "center" },
+  // Wider than the icon's room: on a small monitor German labels need every pixel.
+  labelBox: { alignSelf: "stretch", marginHorizontal: -4, justifyContent: "center" },
   label: { width: "100%", textAlign: "center" },
   bar: { flexDirection: "row", alignSelf: "stretch", alignItems: "stretch", width: "100%", gap: 6, flexShrink: 0 },
   slot: { flex: 1, minWidth: 0, alignSelf: "stretch" },

@@ -26,7 +26,7 @@ export function PosScreen({ navigation }: ScreenProps) {
         onCashWithdrawal={relays.startCashWithdrawal}
         paymentActive={paymentActive}
       />
-      <PosBody onBodyApi={relays.onBodyApi} onPaymentActiveChange={setPaymentActive} />
+      <PosBody navigation={navigation} onBodyApi={relays.onBodyApi} onPaymentActiveChange={setPaymentActive} />
     </View>
   );
 }

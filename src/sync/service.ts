@@ -2,3 +2,6 @@
 export function startSyncService(): boolean {
   return false;
 }
+
+/** The tiles in sight: their pictures are to be downloaded first. Nothing is, so far. */
+export function setVisibleCatalogImages(_items: readonly { type: string; id: string }[]): void {}
