@@ -52,6 +52,7 @@ export function AdminSettingsForm() {
               />
             </View>
             <Button
+              compact
               mode="contained"
               disabled={pin.trim() === ""}
               onPress={() => save({ adminPin: pin }, "admin.pinSaved")}
@@ -61,6 +62,7 @@ export function AdminSettingsForm() {
             </Button>
             {settings.adminPinSet && (
               <Button
+                compact
                 mode="outlined"
                 onPress={() => save({ adminPin: "" }, "admin.pinRemoved")}
                 testID="admin-remove-pin"
@@ -99,7 +101,7 @@ function FormCard({ children }: { children: ReactNode }) {
 
 const styles = StyleSheet.create({
   form: { gap: 16 },
-  card: { gap: 12, padding: 16, borderRadius: 12 },
+  card: { gap: 12, padding: 16, paddingTop: 4, borderRadius: 12 },
   pinLine: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 12, paddingTop: 8 },
   pinField: { flexGrow: 1, flexShrink: 1, flexBasis: 200, minWidth: 200 },
 });

@@ -1,5 +1,5 @@
 import { use, useState } from "react";
-import type { TextInputProps } from "react-native";
+import { StyleSheet, type TextInputProps, type TextStyle } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { formatReceiptId, parseReceiptNumberLength } from "../../sales/receipt-id";
 import { DEFAULT_RECEIPT_PREFIX, getBaseInfoSettings, saveBaseInfoSettings } from "../../storage/settings/base-info";
@@ -38,6 +38,19 @@ function previewNextReceiptId({ receiptPrefix, receiptNumberLength }: Record<Fie
     receiptPrefix || DEFAULT_RECEIPT_PREFIX,
     lastNumber + 1,
     parseReceiptNumberLength(receiptNumberLength),
+  );
+}
+
+/** Keeps the number on one line: its hyphen would break it. */
+function NextReceiptId({ nextId }: { nextId: string }) {
+  const { t } = use(LocaleContext);
+  const [before, after] = t("baseInfo.receiptNumbersDescription").split("{{nextId}}");
+  return (
+    <>
+      {before}
+      <Text style={styles.unbroken}>{nextId}</Text>
+      {after}
+    </>
   );
 }
 
@@ -80,7 +93,7 @@ export function BaseInfoSettingsForm() {
       <FormHeading
         isGroup
         title={t("baseInfo.receiptNumbersTitle")}
-        description={t("baseInfo.receiptNumbersDescription", { nextId: previewNextReceiptId(fields) })}
+        description={<NextReceiptId nextId={previewNextReceiptId(fields)} />}
       />
       {renderField("receiptPrefix", t("baseInfo.prefix"))}
       {renderField("receiptNumberLength", t("baseInfo.numberLength"))}
@@ -95,3 +108,7 @@ export function BaseInfoSettingsForm() {
     </SettingsFormScroll>
   );
 }
+
+const styles = StyleSheet.create({
+  unbroken: { display: "inline-block", whiteSpace: "pre-wrap", fontWeight: "500" } as unknown as TextStyle,
+});

@@ -1,6 +1,6 @@
 import { use, useState } from "react";
 import { HexColorPicker } from "react-colorful";
-import { Pressable, StyleSheet, View } from "react-native";
+import { Pressable, ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
 import { isHexColor } from "../../i18n/custom-files";
 import { LocaleContext } from "../../i18n/providers";
 import { AppDialog } from "../widgets/app-dialog";
@@ -38,29 +38,29 @@ export function CustomColorDialog({ label, value, onSave, onReset, onCancel }: C
   return (
     <AppDialog visible showClose={false} onDismiss={onCancel} style={styles.dialog} testID="dialog-custom-color">
       <AppDialogTitle>{label}</AppDialogTitle>
-      <View style={styles.body}>
-        {/* The picker names its sliders in English only. */}
-        <div lang="en" style={{ flex: "1 1 220px" }}>
-          <HexColorPicker color={picked} onChange={change} style={{ width: "100%", height: 200 }} />
-        </div>
-        <View style={styles.swatches}>
-          {BUILT_IN_SWATCHES.map((color) => (
-            <Pressable
-              key={color}
-              role="button"
-              aria-label={color}
-              onPress={() => change(color)}
-              style={[
-                styles.swatch,
-                { backgroundColor: color, borderColor: color === text ? colors.primary : colors.outlineVariant },
-                color === text && styles.chosen,
-              ]}
-            />
-          ))}
+      <ScrollView style={styles.body}>
+        <View style={styles.colors}>
+          {/* The picker names its sliders in English only. */}
+          <div lang="en" style={{ flex: "1 1 220px" }}>
+            <HexColorPicker color={picked} onChange={change} style={{ width: "100%", height: 200 }} />
+          </div>
+          <View style={styles.swatches}>
+            {BUILT_IN_SWATCHES.map((color) => (
+              <Pressable
+                key={color}
+                role="button"
+                aria-label={color}
+                onPress={() => change(color)}
+                style={[
+                  styles.swatch,
+                  { backgroundColor: color, borderColor: colors.outlineVariant },
+                  color === text && [styles.chosen, { outlineColor: colors.onSurface } as object],
+                ]}
+              />
+            ))}
+          </View>
         </View>
-      </View>
-      <Divider style={styles.divider} />
-      <View style={styles.hex}>
+        <Divider style={styles.divider} />
         <AppTextInput
           label={t("customSettings.hexLabel")}
           value={text}
@@ -72,7 +72,7 @@ export function CustomColorDialog({ label, value, onSave, onReset, onCancel }: C
           supportingText={error}
           testID="custom-color-hex"
         />
-      </View>
+      </ScrollView>
       <DialogActions>
         <Button icon="restore" onPress={onReset} style={styles.reset} testID="custom-color-reset">
           {t("customSettings.resetColorCommon")}
@@ -102,11 +102,12 @@ function toStoredColor(text: string): string {
 
 const styles = StyleSheet.create({
   dialog: { maxWidth: 600 },
-  body: { flexDirection: "row", flexWrap: "wrap", gap: 20, paddingHorizontal: 24 },
+  // The buttons stay in sight on a low window.
+  body: { flexGrow: 0, flexShrink: 1, paddingHorizontal: 24 },
+  colors: { flexDirection: "row", flexWrap: "wrap", gap: 20 },
   swatches: { flexGrow: 1, flexShrink: 1, flexBasis: 220, flexDirection: "row", flexWrap: "wrap", gap: 4 },
+  chosen: { outlineStyle: "solid", outlineWidth: 3 } as ViewStyle,
   swatch: { width: 32, height: 32, borderRadius: 8, borderWidth: 1 },
-  chosen: { borderWidth: 3 },
-  divider: { marginVertical: 16, marginHorizontal: 24 },
-  hex: { paddingHorizontal: 24 },
+  divider: { marginVertical: 16 },
   reset: { marginRight: "auto" },
 });

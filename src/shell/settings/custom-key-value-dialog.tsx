@@ -1,5 +1,5 @@
 import { use, useState } from "react";
-import { StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppDialog } from "../widgets/app-dialog";
 import { AppDialogTitle } from "../widgets/app-dialog-title";
@@ -27,7 +27,7 @@ export function KeyValueDialog({ path, value, englishValue, onSave, onCancel }: 
   return (
     <AppDialog visible showClose={false} onDismiss={onCancel} style={styles.dialog} testID="dialog-custom-key">
       <AppDialogTitle>{t("customSettings.editKey")}</AppDialogTitle>
-      <View style={styles.fields}>
+      <ScrollView style={styles.body} contentContainerStyle={styles.fields}>
         <AppTextInput label={t("customSettings.keyPathLabel")} value={path} disabled />
         <AppTextInput
           label={t("customSettings.keyValueLabel")}
@@ -51,7 +51,7 @@ export function KeyValueDialog({ path, value, englishValue, onSave, onCancel }: 
             {t("customSettings.englishFallback", { value: englishValue })}
           </Text>
         )}
-      </View>
+      </ScrollView>
       <DialogActions>
         <Button onPress={onCancel}>{t("common.cancel")}</Button>
         <Button mode="contained" onPress={save} testID="custom-key-save">
@@ -64,6 +64,8 @@ export function KeyValueDialog({ path, value, englishValue, onSave, onCancel }: 
 
 const styles = StyleSheet.create({
   dialog: { maxWidth: 560 },
-  fields: { gap: 16, paddingTop: 8, paddingHorizontal: 24 },
+  // The buttons stay in sight on a low window.
+  body: { flexGrow: 0, flexShrink: 1, paddingHorizontal: 24 },
+  fields: { gap: 16, paddingVertical: 8 },
   value: { minHeight: 98 },
 });

@@ -98,5 +98,5 @@ export function CustomSettingsTransfer(props: CustomSettingsTransferProps) {
 }
 
 const styles = StyleSheet.create({
-  strip: { flexDirection: "row", flexWrap: "wrap", gap: 8 },
+  strip: { flexDirection: "row", flexWrap: "wrap", gap: 8, marginBottom: 8 },
 });

@@ -1,9 +1,10 @@
+import type { ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
 import { Text, useAppTheme } from "../widgets/kit";
 
 export interface FormHeadingProps {
   title: string;
-  description?: string;
+  description?: ReactNode;
   /** Heads a group of fields instead of the whole section. */
   isGroup?: boolean;
 }
@@ -11,7 +12,7 @@ export interface FormHeadingProps {
 export function FormHeading({ title, description, isGroup = false }: FormHeadingProps) {
   const { colors } = useAppTheme();
   return (
-    <View style={styles.heading}>
+    <View style={[styles.heading, isGroup && styles.group]}>
       <Text
         variant={isGroup ? "titleMedium" : "headlineSmall"}
         role="heading"
@@ -29,4 +30,7 @@ export function FormHeading({ title, description, isGroup = false }: FormHeading
   );
 }
 
-const styles = StyleSheet.create({ heading: { gap: 4 } });
+const styles = StyleSheet.create({
+  heading: { gap: 4 },
+  group: { paddingTop: 12, paddingBottom: 4 },
+});
