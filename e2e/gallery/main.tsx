@@ -4,6 +4,7 @@ import { saveBaseInfoSettings } from "../../src/storage/settings/base-info";
 import { setCustomTheme } from "../../src/storage/settings/custom";
 import { saveUiSettings } from "../../src/storage/settings/ui";
 import { installGalleryPlatform } from "./platform";
+import { ReceiptScene } from "./receipt";
 import { Scenes } from "./scenes";
 import { TilesScene } from "./tiles";
 
@@ -15,10 +16,13 @@ setCustomTheme({ primary: "#7A2E8E", primaryContainer: "#F3D9FA", onPrimaryConta
 saveUiSettings({ themeMode: query.get("theme") ?? "light" });
 saveBaseInfoSettings({ language: query.get("language") ?? "de" });
 
+function renderScene(scene: string) {
+  if (scene === "tiles") return <TilesScene />;
+  return scene === "receipt" ? <ReceiptScene params={query} /> : <Scenes scene={scene} />;
+}
+
 createRoot(document.getElementById("root")!).render(
   <LocaleProvider>
-    <ThemeProvider>
-      {query.get("scene") === "tiles" ? <TilesScene /> : <Scenes scene={query.get("scene") ?? ""} />}
-    </ThemeProvider>
+    <ThemeProvider>{renderScene(query.get("scene") ?? "")}</ThemeProvider>
   </LocaleProvider>,
 );

@@ -72,19 +72,21 @@ export function PosKeypad(props: PosKeypadProps) {
     <View testID={testID} style={[{ gap, padding: shadowPad, width, minHeight: keypadMinHeight }, style]}>
       {rows.map((row) => (
         <View key={row[0]!.label} style={[styles.row, { gap }]}>
-          {row.map(
-            (key) =>
-              key && (
-                <KeypadKey
-                  key={key.label}
-                  label={key.label}
-                  tone={key.tone}
-                  large={large}
-                  accessibilityLabel={key.name ?? key.label}
-                  onPress={key.onPress}
-                  style={[styles.key, keySize]}
-                />
-              ),
+          {row.map((key, column) =>
+            key ? (
+              <KeypadKey
+                key={key.label}
+                label={key.label}
+                tone={key.tone}
+                large={large}
+                accessibilityLabel={key.name ?? key.label}
+                onPress={key.onPress}
+                style={[styles.key, keySize]}
+              />
+            ) : (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the grid is fixed
+              <View key={column} style={[styles.gap, keySize]} />
+            ),
           )}
         </View>
       ))}
@@ -139,7 +141,8 @@ class KeypadKeyTile extends PressableTileButton<KeypadKeyProps> {
 const KeypadKey = withTheme(KeypadKeyTile);
 
 const styles = StyleSheet.create({
-  row: { flexDirection: "row" },
+  row: { flexDirection: "row", justifyContent: "center" },
+  gap: { flexGrow: 0, flexShrink: 0 },
   key: {
     ...keySurface,
     flexGrow: 0,

@@ -52,7 +52,11 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
     onValueChange(getEntryValue(next));
     focusKeyboard();
   };
-  const type = (characters: string) => commit(enterCharacters(entry, characters));
+  const type = (characters: string) => {
+    const next = enterCharacters(entry, characters);
+    // A stray letter must not give a line without a price the price 0.
+    if (next !== entry) commit(next);
+  };
   const backspace = () => commit(removeLastCharacter(entry));
 
   const displayText = t("format.money", "€{{amount}}", { amount: entry.text });

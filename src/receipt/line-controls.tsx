@@ -1,0 +1,133 @@
+import { use } from "react";
+import { StyleSheet, View } from "react-native";
+import { LocaleContext } from "../i18n/providers";
+import { PressArea } from "../pos/press-area";
+import { tileSurface, unselectableText } from "../pos/tile-button";
+import { STANDARD_TAX_RATES_PCT } from "../sales/money";
+import { Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
+
+export interface ReceiptLineControlTileProps {
+  icon: IconName;
+  label: string;
+  accessibilityLabel?: string;
+  onPress: () => void;
+  disabled?: boolean;
+  primary?: boolean;
+  /** One of several choices: this is the present one. */
+  selected?: boolean;
+  /** Shares the width of its row with its neighbours. */
+  fill?: boolean;
+}
+
+export function ReceiptLineControlTile(props: ReceiptLineControlTileProps) {
+  const { icon, label, accessibilityLabel = label, onPress, disabled = false, primary, selected, fill } = props;
+  const { colors } = useAppTheme();
+  const [backgroundColor, color] = selected
+    ? [colors.primary, colors.onPrimary]
+    : primary
+      ? [colors.primaryContainer, colors.onPrimaryContainer]
+      : [colors.surfaceContainerLow, colors.onSurface];
+  return (
+    <PressArea
+      accessibilityLabel={accessibilityLabel}
+      accessibilityRole={selected === undefined ? "button" : "radio"}
+      accessibilityState={selected === undefined ? undefined : { checked: selected }}
+      onPress={onPress}
+      disabled={disabled}
+      style={({ pressed, hovered }) => [
+        tileSurface,
+        styles.tile,
+        fill && styles.fill,
+        { backgroundColor, opacity: disabled ? 0.38 : pressed ? 0.72 : hovered ? 0.88 : 1 },
+      ]}
+    >
+      <Icon name={icon} size={28} color={color} />
+      <Text variant="labelMedium" numberOfLines={2} style={[styles.tileLabel, unselectableText, { color }]}>
+        {label}
+      </Text>
+    </PressArea>
+  );
+}
+
+export interface ReceiptLineStepperControlProps {
+  label: string;
+  value: number;
+  /** Shown instead of the value. */
+  valueLabel?: string;
+  valueColor?: string;
+  onDecrease: () => void;
+  onIncrease: () => void;
+  decreaseDisabled?: boolean;
+  increaseDisabled?: boolean;
+  decreaseLabel?: string;
+  increaseLabel?: string;
+}
+
+export function ReceiptLineStepperControl(props: ReceiptLineStepperControlProps) {
+  const { label, value, valueLabel = String(value), valueColor } = props;
+  const { t } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  const { decreaseLabel = t("receipt.less", "Less"), increaseLabel = t("receipt.more", "More") } = props;
+  const named = { label: label.toLowerCase() };
+  return (
+    <View style={styles.row}>
+      <ReceiptLineControlTile
+        icon="minus"
+        label={decreaseLabel}
+        accessibilityLabel={t("receipt.decreaseLabel", "Decrease {{label}}", named)}
+        onPress={props.onDecrease}
+        disabled={props.decreaseDisabled}
+        fill
+      />
+      <View style={styles.value}>
+        <Text variant="labelLarge" style={{ color: colors.onSurfaceVariant }}>
+          {label}
+        </Text>
+        <Text variant="headlineSmall" style={{ color: valueColor ?? colors.onSurface }}>
+          {valueLabel}
+        </Text>
+      </View>
+      <ReceiptLineControlTile
+        icon="plus"
+        label={increaseLabel}
+        accessibilityLabel={t("receipt.increaseLabel", "Increase {{label}}", named)}
+        onPress={props.onIncrease}
+        disabled={props.increaseDisabled}
+        primary
+        fill
+      />
+    </View>
+  );
+}
+
+export interface ReceiptLineTaxRateControlProps {
+  value: number;
+  onChange: (rate: number) => void;
+}
+
+export function ReceiptLineTaxRateControl({ value, onChange }: ReceiptLineTaxRateControlProps) {
+  const { t } = use(LocaleContext);
+  return (
+    <View role="radiogroup" aria-label={t("receipt.taxRate", "Tax rate")} style={styles.row}>
+      {STANDARD_TAX_RATES_PCT.map((rate) => (
+        <ReceiptLineControlTile
+          key={rate}
+          icon="percent"
+          label={`${rate}%`}
+          accessibilityLabel={t("receipt.percentTax", "{{rate}} percent tax", { rate })}
+          selected={value === rate}
+          onPress={() => onChange(rate)}
+          fill
+        />
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: "row", alignItems: "center", gap: 8 },
+  tile: { height: 72, alignItems: "center", justifyContent: "center", gap: 2, paddingHorizontal: 4 },
+  fill: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0 },
+  tileLabel: { textAlign: "center" },
+  value: { minWidth: 72, flexShrink: 0, alignItems: "center" },
+});

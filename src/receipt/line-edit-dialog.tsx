@@ -1,0 +1,96 @@
+import { use, useEffect, useState } from "react";
+import { LocaleContext } from "../i18n/providers";
+import { BottomButton, BottomButtonBar } from "../pos/footer-tiles";
+import { keepCashMovementSign } from "../sales/cash-movement-lines";
+import { getProductById } from "../sales/catalog-browse";
+import type { ProductStockInfo, ReceiptLine } from "../sales/types";
+import { useStateHolder } from "../shell/widgets/use-state-holder";
+import { StateHolder } from "../storage/state-holder";
+import { LineDialog } from "./line-dialog";
+import { type ReceiptLinePatch, receiptLineDraftFromLine } from "./line-draft";
+import { ReceiptLineEditorFields } from "./line-editor-fields";
+
+export interface ReceiptLineEditDialogProps {
+  visible: boolean;
+  line: ReceiptLine | null;
+  onDismiss: () => void;
+  onChange: (lineId: string, patch: ReceiptLinePatch) => void;
+  onDelete: (lineId: string) => void;
+}
+
+/** Every change goes to the receipt at once: there is nothing to save. */
+export function ReceiptLineEditDialog({ visible, line, ...props }: ReceiptLineEditDialogProps) {
+  return visible && line ? <OpenLineEdit key={line.id} line={line} {...props} /> : null;
+}
+
+type OpenLineEditProps = Omit<ReceiptLineEditDialogProps, "visible"> & { line: ReceiptLine };
+
+function OpenLineEdit({ line, onDismiss, onChange, onDelete }: OpenLineEditProps) {
+  const { t } = use(LocaleContext);
+  const [draft, values] = useStateHolder(() => new StateHolder(receiptLineDraftFromLine(line)));
+  const product = useProduct(line.productId);
+
+  const change = (typed: ReceiptLinePatch) => {
+    const patch = typed.qty === undefined ? typed : { qty: keepCashMovementSign({ ...line, ...typed }).qty };
+    draft.setState(patch);
+    onChange(line.id, patch);
+  };
+  const articleInfo = {
+    sku: product?.sku || line.sku || "",
+    barcode: product?.barcode ?? "",
+    useStock: product?.useStock ?? false,
+    stock: product?.stock ?? 0,
+  };
+  return (
+    <LineDialog
+      title={t("receipt.editReceiptItem", "Edit receipt item")}
+      testID="dialog-receipt-line-edit"
+      onDismiss={onDismiss}
+    >
+      {(layout) => (
+        <ReceiptLineEditorFields
+          {...values}
+          {...layout}
+          onChange={change}
+          showTaxRate
+          allowNegativeQty
+          articleInfo={line.productId ? articleInfo : undefined}
+          belowTotal={
+            <BottomButtonBar>
+              <BottomButton
+                testID="dialog-receipt-line-delete"
+                icon="delete-outline"
+                label={t("receipt.removeFromReceipt", "Remove")}
+                tone="error"
+                onPress={() => onDelete(line.id)}
+              />
+              <BottomButton
+                testID="dialog-receipt-line-close"
+                icon="close"
+                label={t("common.close", "Close")}
+                onPress={onDismiss}
+              />
+            </BottomButtonBar>
+          }
+        />
+      )}
+    </LineDialog>
+  );
+}
+
+function useProduct(productId: string | null): ProductStockInfo | null {
+  const [product, setProduct] = useState<ProductStockInfo | null>(null);
+  useEffect(() => {
+    setProduct(null);
+    if (!productId) return;
+    let isCurrent = true;
+    getProductById(productId).then(
+      (found) => isCurrent && setProduct(found),
+      (error) => console.error("[ReceiptLineEditDialog] Failed to load product:", error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [productId]);
+  return product;
+}

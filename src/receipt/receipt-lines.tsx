@@ -1,0 +1,114 @@
+import { type ReactNode, use, useLayoutEffect, useRef, useState } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { LocaleContext } from "../i18n/providers";
+import { readProductUris } from "../sales/picture-uris";
+import { trimmedText } from "../sales/product-expansion";
+import type { Receipt, ReceiptLine } from "../sales/types";
+import { Text, useAppTheme } from "../shell/widgets/kit";
+import { detectReceiptLineFlash, type ReceiptLineFlash } from "./line-flash";
+import { ReceiptLineItem } from "./receipt-line-item";
+
+export interface ReceiptLinesProps {
+  receipt: Receipt;
+  /** Must stay the same function: a new one redraws every row. */
+  onLinePress: (lineId: string) => void;
+  heading: ReactNode;
+  summary: ReactNode;
+  /** Off where the whole page scrolls. */
+  scrolls: boolean;
+}
+
+/** The receipt's lines between heading and summary. Highlights what the last change touched, and brings it into sight. */
+export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }: ReceiptLinesProps) {
+  const { t } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  const [flash, setFlash] = useState<Partial<ReceiptLineFlash> & { token: number }>({ token: 0 });
+  const shownReceipt = useRef(receipt);
+  const scrollView = useRef<ScrollView>(null);
+  const rows = useRef<View>(null);
+  const isEndWanted = useRef(false);
+  // Here, not in the rows: one trip to the database for all of them.
+  useState(() => preloadPictures(receipt.lines));
+
+  // A row flashes on the redraw after the one that brought it.
+  useLayoutEffect(() => {
+    const { lines: oldLines } = shownReceipt.current;
+    if (shownReceipt.current === receipt) return;
+    shownReceipt.current = receipt;
+    const { lines } = receipt;
+    const change = detectReceiptLineFlash(oldLines, lines);
+    const index = lines.findIndex((line) => line.id === change?.lineId);
+    if (change?.kind === "bump" && index < lines.length - 1) {
+      isEndWanted.current = false;
+      if (scrolls) scrollToCentre(scrollView.current, rows.current, index);
+    } else if (change || lines.length > oldLines.length) isEndWanted.current = true;
+    if (change) setFlash(({ token }) => ({ ...change, token: token + 1 }));
+    else if (lines.length === 0) setFlash(({ token }) => ({ token }));
+  }, [receipt, scrolls]);
+
+  const content = (
+    <>
+      {heading}
+      <View ref={rows}>
+        {receipt.lines.map((line, index) => {
+          const isFlashing = line.id === flash.lineId;
+          return (
+            <ReceiptLineItem
+              key={line.id}
+              line={line}
+              index={index}
+              flashKind={isFlashing ? flash.kind : null}
+              flashToken={isFlashing ? flash.token : null}
+              onPress={onLinePress}
+            />
+          );
+        })}
+      </View>
+      {receipt.lines.length === 0 && (
+        <Text variant="bodyLarge" style={[styles.empty, { color: colors.onSurfaceVariant }]}>
+          {t("receipt.emptyLines", "Tap products to add lines.")}
+        </Text>
+      )}
+      {summary}
+    </>
+  );
+  if (!scrolls) return content;
+  return (
+    <ScrollView
+      ref={scrollView}
+      style={styles.scroll}
+      keyboardShouldPersistTaps="handled"
+      onContentSizeChange={() => {
+        if (isEndWanted.current) scrollView.current?.scrollToEnd({ animated: true });
+        isEndWanted.current = false;
+      }}
+    >
+      {content}
+    </ScrollView>
+  );
+}
+
+function preloadPictures(lines: readonly ReceiptLine[]): void {
+  const wishes = lines.filter(({ imageUri, productId, imghash }) => !imageUri && (productId || imghash));
+  if (wishes.length === 0) return;
+  try {
+    readProductUris(
+      wishes.map(({ productId, imghash }) => ({ productId: trimmedText(productId), imghash: trimmedText(imghash) })),
+    );
+  } catch (error) {
+    console.warn("[Receipt] pictures not read:", error);
+  }
+}
+
+function scrollToCentre(scrollView: ScrollView | null, rows: View | null, index: number): void {
+  const area = scrollView?.getScrollableNode() as HTMLElement | undefined;
+  const row = (rows as unknown as HTMLElement | null)?.children[index] as HTMLElement | undefined;
+  if (!area || !row) return;
+  const top = row.getBoundingClientRect().top - area.getBoundingClientRect().top + area.scrollTop;
+  area.scrollTo({ top: top - (area.clientHeight - row.offsetHeight) / 2, behavior: "smooth" });
+}
+
+const styles = StyleSheet.create({
+  scroll: { flex: 1 },
+  empty: { paddingHorizontal: 16, paddingVertical: 24, textAlign: "center" },
+});
