@@ -14,13 +14,28 @@ const EARLIEST_KILL_MS = 100;
 const LATEST_KILL_MS = 1500;
 
 const harness = new DatabaseHarness(fileURLToPath(new URL("sales-page", import.meta.url)));
+interface StoredReceipt {
+  id: string;
+  status: string;
+  total: number;
+  lines_json: string;
+}
+
+function readReceipts(): Map<string, StoredReceipt> {
+  const file = new Database(join(harness.folder, "data", DB_NAME));
+  expect(file.pragma("integrity_check", { simple: true })).toBe("ok");
+  const rows = file.prepare("SELECT id, status, total, lines_json FROM receipts").all() as StoredReceipt[];
+  file.close();
+  return new Map(rows.map((row) => [row.id, row]));
+}
+
 beforeAll(() => harness.start());
 afterAll(() => harness.stop());
 
 test(
   "a host that dies in the middle of a thousand sales loses no answered step and repeats no number",
   async () => {
-    const known = new Map<string, Receipt>();
+    const known = new Map<string, StoredReceipt>();
     const page = await harness.openPage();
     await page.evaluate(() => sales.open());
     for (let round = 1; round <= ROUNDS; round++) {
@@ -64,29 +79,22 @@ test(
       const { answered, opened, code } = await day;
       expect(code).toMatch(/^DATABASE_(INTERRUPTED|UNREACHABLE)$/);
       expect(opened.length).toBeGreaterThan(0);
-      for (const id of opened) expect(known.has(id), `number ${id} used twice`).toBe(false);
       expect(new Set(opened).size).toBe(opened.length);
+      expect(opened.filter((id) => known.has(id))).toEqual([]);
 
-      for (const receipt of answered) known.set(receipt.id, receipt);
-      const inFlight = answered.at(-1)!.id;
-      const file = new Database(join(harness.folder, "data", DB_NAME));
-      expect(file.pragma("integrity_check", { simple: true })).toBe("ok");
-      const rows = file.prepare("SELECT id, status, total, lines_json FROM receipts").all() as {
-        id: string;
-        status: string;
-        total: number;
-        lines_json: string;
-      }[];
-      file.close();
-      const stored = new Map(rows.map((row) => [row.id, row]));
-      for (const [id, { status, total, lines }] of known) {
-        const row = stored.get(id);
-        // The step after the last answer may have arrived as well.
-        if (id === inFlight && row && JSON.parse(row.lines_json).length > lines.length) continue;
-        if (id === inFlight && row && status === "open" && row.status !== "open") continue;
-        expect(row).toMatchObject({ status, total, lines_json: JSON.stringify(lines) });
+      for (const { id, status, total, lines } of answered) {
+        known.set(id, { id, status, total, lines_json: JSON.stringify(lines) });
       }
-      expect(stored.size - known.size).toBeLessThanOrEqual(round);
+      const stored = readReceipts();
+      // The step after the last answer may have arrived as well: one more line, another status or a new receipt.
+      const { id: lastId, lines } = answered.at(-1)!;
+      const last = stored.get(lastId)!;
+      const isOneStepFurther = last.status !== "open" || JSON.parse(last.lines_json).length === lines.length + 1;
+      if (known.get(lastId)!.status === "open" && isOneStepFurther) known.set(lastId, last);
+      const unanswered = [...stored.values()].filter(({ id }) => !known.has(id));
+      expect(unanswered.length).toBeLessThanOrEqual(1);
+      for (const receipt of unanswered) known.set(receipt.id, receipt);
+      expect(stored).toEqual(known);
 
       await harness.startHost();
       await harness.logIn();
