@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test } from "vitest";
+import { findFault, startCrashCollector } from "../peers/crash-collector";
 import { screenshot } from "./harness/screenshot";
 import { type Build, startTill, type Till, type TillOptions } from "./harness/till";
 
@@ -45,6 +46,17 @@ test("a page whose host ended says so", async () => {
   const { page, host } = await start({});
   host!.kill("SIGKILL");
   await page.getByRole("heading", { name: "Die Verbindung zu Kolvani ist abgebrochen" }).waitFor();
+});
+
+test("a page's uncaught error reaches the crash collector", async () => {
+  const collector = await startCrashCollector();
+  const { page } = await start({ deployment: { crashReportUrl: collector.reportUrl } });
+  await page.getByTestId("pos-settings").waitFor();
+  await page.evaluate(() => void setTimeout(() => Promise.reject(new RangeError("lost drawer"))));
+  await expect.poll(() => collector.requests.length).toBe(1);
+  expect(JSON.parse(collector.requests[0]!.body.toString())).toMatchObject({ name: "RangeError", level: "error" });
+  expect(findFault(collector.requests[0]!)).toBeUndefined();
+  await collector.close();
 });
 
 test("another site in the same browser reaches neither the page nor the sockets", async () => {

@@ -25,7 +25,8 @@ const REPORT_FIELDS: Record<string, Check> = {
   transport: isText,
 };
 
-function findFault({ method, path, headers, body }: ReceivedRequest): string | undefined {
+/** What is wrong with a report; undefined when it is accepted. */
+export function findFault({ method, path, headers, body }: ReceivedRequest): string | undefined {
   if (method !== "POST" || path !== "/v1/crashreport") return "Only POST /v1/crashreport";
   if (headers["content-type"] !== "application/json") return "Content-Type must be application/json";
   if (headers.accept !== "application/json") return "Accept must be application/json";
