@@ -36,7 +36,12 @@ async function buildHost() {
       emptyOutDir: true,
       target: "node20",
       rolldownOptions: {
-        input: { main: "host/main.ts", thread: "host/database/thread.ts", peers: "peers/demo.ts" },
+        input: {
+          main: "host/main.ts",
+          thread: "host/database/thread.ts",
+          peers: "peers/demo.ts",
+          bakery: "peers/bakery/seed.ts",
+        },
         output: { entryFileNames: "[name].js" },
       },
     },

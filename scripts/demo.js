@@ -3,8 +3,15 @@ import { join } from "node:path";
 import { buildChanged } from "./build.js";
 import { ensurePackages } from "./install.js";
 
+const USAGE = "npm run demo -- [--products ANZAHL] [Optionen von npm start]";
 const folder = join(import.meta.dirname, "..", "data", "demo");
 
+const productsAt = process.argv.indexOf("--products");
+const productCount = productsAt < 0 ? 0 : Number(process.argv.splice(productsAt, 2)[1]);
+if (!Number.isInteger(productCount) || productCount < 0) {
+  console.error(USAGE);
+  process.exit(1);
+}
 ensurePackages();
 await buildChanged(["host", "device"]);
 const { startDemoPeers } = await import("../build/host/peers.js");
@@ -14,6 +21,8 @@ const deployment = await startDemoPeers(folder).catch((error) => {
   console.error(`Die simulierten Dienste starten nicht (läuft die Demo schon?): ${error.message}`);
   process.exit(1);
 });
+const { seedBakery } = await import("../build/host/bakery.js");
+await seedBakery(folder, productCount);
 writeFileSync(deploymentFile, JSON.stringify(deployment));
 // Options that the user gave come last and win.
 process.argv.splice(2, 0, "--data", folder, "--deployment", deploymentFile);
