@@ -87,10 +87,14 @@ test("the bitmap holds the drawn lines; narrow paper cuts them off", () => {
 });
 
 test("text maps to the printer's code page, and missing pixels are paper", () => {
-  expect([..."AÄöß–…→\tç"].map((character) => unicodeToCp437(character.charCodeAt(0)))).toEqual([
-    0x41, 0x8e, 0x94, 0xe1, 0x2d, 0x2e, 0x1a, 0x3f, 0x3f,
+  expect("AÄöß–…→\tç€😀".split("").map((unit) => unicodeToCp437(unit.charCodeAt(0)))).toEqual([
+    0x41, 0x8e, 0x94, 0xe1, 0x2d, 0x2e, 0x1a, 0x3f, 0x87, 0x100, 0x3f, 0x3f,
   ]);
-  expect([fontAData.length, fontBData.length]).toEqual([256 * 48, 256 * 32]);
+  for (const letter of "ÇñłŁšŽőřğİșØþĳ") {
+    const glyph = unicodeToCp437(letter.charCodeAt(0));
+    expect(fontAData.subarray(glyph * 48, (glyph + 1) * 48).some(Boolean)).toBe(true);
+    expect(fontBData.subarray(glyph * 32, (glyph + 1) * 32).some(Boolean)).toBe(true);
+  }
   for (const blank of [0x00, 0x20, 0xff]) {
     expect(fontAData.subarray(blank * 48, (blank + 1) * 48).some(Boolean)).toBe(false);
   }
