@@ -77,7 +77,7 @@ export function CatalogSearchBar({ ref, value, onChangeText, onSubmit, onClose }
     onClose();
   };
   return (
-    <View {...{ onKeyDown: closeOnEscape }} style={styles.chrome}>
+    <View {...{ onKeyDown: closeOnEscape }} style={[styles.chrome, styles.search]}>
       <AppTextInput
         ref={field}
         testID="catalog-search"
@@ -102,6 +102,7 @@ const styles = StyleSheet.create({
   chrome: { flex: 1, minWidth: 0, paddingVertical: CATALOG_TOP_CHROME_PADDING_V },
   crumbs: { alignItems: "center", paddingHorizontal: OUTER_GAP },
   crumb: { height: CATALOG_TOP_CHROME_INNER_HEIGHT, justifyContent: "center" },
+  search: { paddingLeft: OUTER_GAP },
   searchField: {
     height: CATALOG_TOP_CHROME_INNER_HEIGHT,
     minHeight: CATALOG_TOP_CHROME_INNER_HEIGHT,

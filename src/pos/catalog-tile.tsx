@@ -15,6 +15,7 @@ import {
   type TileColors,
   tileSurface,
 } from "./tile-button";
+import { fitLettering, NOWHERE, TILE_TEXT_MARGIN } from "./tile-lettering";
 
 export interface CatalogTileProps {
   item: CatalogTileItem;
@@ -65,8 +66,8 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
       case "back":
         return (
           <SignFace color={colors.secondaryContainer}>
-            <Icon name="arrow-left" size={scaled(28, size)} color={colors.onSecondaryContainer} />
-            <SignText fontSize={scaled(24, size)} color={colors.onSecondaryContainer}>
+            <Icon name="arrow-left" size={Math.min(28, size / 4)} color={colors.onSecondaryContainer} />
+            <SignText tileSize={size} fontSize={24} color={colors.onSecondaryContainer}>
               {t("catalog.back", "Back")}
             </SignText>
           </SignFace>
@@ -74,10 +75,10 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
       case "add":
         return (
           <SignFace color={colors.tertiaryContainer}>
-            <SignText fontSize={scaled(45, size)} color={colors.onTertiaryContainer}>
+            <SignText tileSize={size} fontSize={45} color={colors.onTertiaryContainer}>
               +
             </SignText>
-            <SignText fontSize={scaled(14, size)} color={colors.onTertiaryContainer}>
+            <SignText tileSize={size} fontSize={14} color={colors.onTertiaryContainer}>
               {t("catalog.addLine", "Position")}
             </SignText>
           </SignFace>
@@ -93,8 +94,9 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
     const { size, theme } = this.props;
     const uri = item.imageUri && item.imageUri !== this.state.failedUri ? item.imageUri : null;
     const isProduct = item.type === "product";
+    const priceText = isProduct ? getPriceText(item) : "";
     const source = uri ?? (isProduct ? placeholderUrl : null);
-    const nameStyle = isProduct ? theme.fonts.labelSmall : { ...theme.fonts.titleMedium, fontSize: scaled(16, size) };
+    const nameFont = isProduct ? theme.fonts.labelSmall : theme.fonts.titleMedium;
     return (
       <>
         {source && (
@@ -109,12 +111,15 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
           />
         )}
         <View style={[styles.band, isProduct ? styles.productBand : styles.categoryBand]}>
-          <Text numberOfLines={2} style={[nameStyle as TextStyle, styles.name]}>
+          <Text
+            numberOfLines={2}
+            style={[nameFont as TextStyle, styles.name, fitLettering(item.name, size, nameFont.fontSize)]}
+          >
             {item.name}
           </Text>
           {isProduct && (
-            <Text numberOfLines={1} style={[styles.price, getPriceSize(size)]}>
-              {getPriceText(item)}
+            <Text numberOfLines={1} style={[styles.price, fitLettering(priceText, size, 20, NOWHERE)]}>
+              {priceText}
             </Text>
           )}
         </View>
@@ -142,16 +147,6 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
   }
 }
 
-/** Lettering keeps its size down to tiles this small, then shrinks with them. */
-const FULL_LETTERING_TILE = 130;
-const scaled = (fontSize: number, tileSize: number) =>
-  Math.round(fontSize * Math.min(1, tileSize / FULL_LETTERING_TILE));
-
-function getPriceSize(tileSize: number): TextStyle {
-  const fontSize = Math.max(12, scaled(20, tileSize));
-  return { fontSize, lineHeight: Math.round(fontSize * 1.25) };
-}
-
 function getPriceText({ price, variantCount, variantMinPrice, variantMaxPrice }: CatalogProductItem): string {
   if (variantCount <= 0) return formatMoney(price);
   const [min, max] = [variantMinPrice ?? 0, variantMaxPrice ?? 0];
@@ -162,10 +157,10 @@ function SignFace({ color, children }: { color: string; children: ReactNode }) {
   return <View style={[styles.sign, { backgroundColor: color }]}>{children}</View>;
 }
 
-function SignText(props: { color: string; fontSize: number; children: string }) {
-  const { color, fontSize, children } = props;
+function SignText(props: { color: string; tileSize: number; fontSize: number; children: string }) {
+  const { color, tileSize, fontSize, children } = props;
   return (
-    <Text numberOfLines={1} style={[styles.signText, { color, fontSize, lineHeight: Math.round(fontSize * 1.25) }]}>
+    <Text numberOfLines={1} style={[styles.signText, { color }, fitLettering(children, tileSize, fontSize)]}>
       {children}
     </Text>
   );
@@ -187,8 +182,13 @@ const styles = StyleSheet.create({
   sign: { flex: 1, alignItems: "center", justifyContent: "center", paddingHorizontal: 4 },
   signText: { fontFamily: "system-ui, sans-serif", textAlign: "center", maxWidth: "100%" },
   band: { position: "absolute", left: 0, right: 0, backgroundColor: "rgba(0, 0, 0, 0.55)" },
-  productBand: { bottom: 0, paddingHorizontal: 8, paddingTop: 4, paddingBottom: 4 },
-  categoryBand: { top: "50%", transform: [{ translateY: "-50%" }], padding: 8 } as unknown as ViewStyle,
+  productBand: { bottom: 0, paddingHorizontal: TILE_TEXT_MARGIN, paddingTop: 4, paddingBottom: 4 },
+  categoryBand: {
+    top: "50%",
+    transform: [{ translateY: "-50%" }],
+    paddingHorizontal: TILE_TEXT_MARGIN,
+    paddingVertical: 8,
+  } as unknown as ViewStyle,
   name: { color: "#fff", textAlign: "center", overflowWrap: "anywhere", hyphens: "auto" } as TextStyle,
   price: { color: "#b8f0c8", fontFamily: "system-ui, sans-serif", fontWeight: "700", textAlign: "center" },
   badge: {
