@@ -1,5 +1,5 @@
-import { memo, type ReactElement, use, useState } from "react";
-import { FlatList, StyleSheet, View } from "react-native";
+import { memo, type ReactNode, use, useRef, useState } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
 import type { TranslationCatalog } from "../../i18n/catalogs";
 import {
   BUILT_IN_LANGUAGE_CATALOGS,
@@ -9,6 +9,7 @@ import {
   setByPath,
 } from "../../i18n/custom-files";
 import { LocaleContext } from "../../i18n/providers";
+import { useVisibleRows } from "../../pos/use-visible-rows";
 import { errorMessage } from "../../tse/values";
 import { AppDialog } from "../widgets/app-dialog";
 import { AppDialogTitle } from "../widgets/app-dialog-title";
@@ -25,7 +26,7 @@ export interface CustomLanguageKeyEditorProps {
   /** Stores the whole new catalog, or throws. */
   onCatalogChange: (catalog: TranslationCatalog) => void;
   /** Scrolls with the list. */
-  header: ReactElement;
+  header: ReactNode;
 }
 
 /** Every text of the till, of which only those in sight are drawn. */
@@ -34,6 +35,8 @@ export function CustomLanguageKeyEditor({ catalog, onCatalogChange, header }: Cu
   const [editedPath, setEditedPath] = useState<string>();
   const [deletedPath, setDeletedPath] = useState<string>();
   const [showMessage, snackbar] = useMessage();
+  const rows = useRef<View & HTMLElement>(null);
+  const { first, end } = useVisibleRows(rows, { rowCount: KEY_PATHS.length, rowHeight: ROW_HEIGHT, place: "keys" });
 
   const change = (next: TranslationCatalog, key: string, messageKey: string) => {
     try {
@@ -49,19 +52,20 @@ export function CustomLanguageKeyEditor({ catalog, onCatalogChange, header }: Cu
 
   return (
     <>
-      <FlatList
-        testID="custom-language-keys"
-        style={styles.list}
-        data={KEY_PATHS}
-        extraData={catalog}
-        keyExtractor={(path) => path}
-        getItemLayout={(_, index) => ({ length: ROW_HEIGHT, offset: ROW_HEIGHT * index, index })}
-        initialNumToRender={12}
-        ListHeaderComponent={header}
-        renderItem={({ item }) => (
-          <KeyRow path={item} customText={getByPath(catalog, item)} onEdit={setEditedPath} onDelete={setDeletedPath} />
-        )}
-      />
+      <ScrollView testID="custom-language-keys" style={styles.list}>
+        {header}
+        <View ref={rows} style={{ height: KEY_PATHS.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}>
+          {KEY_PATHS.slice(first, end).map((path) => (
+            <KeyRow
+              key={path}
+              path={path}
+              customText={getByPath(catalog, path)}
+              onEdit={setEditedPath}
+              onDelete={setDeletedPath}
+            />
+          ))}
+        </View>
+      </ScrollView>
       {editedPath !== undefined && (
         <KeyValueDialog
           key={editedPath}
