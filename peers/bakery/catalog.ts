@@ -1,10 +1,14 @@
 import { createHash } from "node:crypto";
 import { categoryPicture, productPicture } from "./drawings/picture";
+import type { Svg } from "./drawings/shapes";
 import { BREAD, ROLLS } from "./shelves/bread";
 import { CAKES, SWEETS } from "./shelves/cakes";
 import { COFFEE_TO_GO, COLD_DRINKS, HOT_DRINKS } from "./shelves/drinks";
 import { BREAKFAST, EXTRA_ARTICLES, ICE_CREAM, LARDER_SHELF, SNACKS } from "./shelves/kitchen";
 import type { Goods, Shelf } from "./shelves/shelf";
+
+/** Below the project's folder; each picture is named by its hash. */
+export const PICTURE_FOLDER = "peers/bakery/pictures";
 
 const SHELVES = [ROLLS, BREAD, SWEETS, CAKES, HOT_DRINKS, COLD_DRINKS, SNACKS, BREAKFAST, ICE_CREAM, LARDER_SHELF];
 
@@ -14,8 +18,8 @@ export interface ShopCatalog {
   /** As the shop's server hands them to tills. */
   categories: ServerRow[];
   products: ServerRow[];
-  /** By `imghash`. */
-  pictures: Map<string, string>;
+  /** What the pictures show, by `imghash`. */
+  drawings: Map<string, Svg>;
 }
 
 const TOP_CATEGORY_ID = 0;
@@ -27,11 +31,11 @@ const FIRST_PRODUCT_ID = 1000;
 
 /** The assortment of a bakery with a café. Ids stay the same as long as the shelves do. */
 export function createBakeryCatalog(): ShopCatalog {
-  const catalog: ShopCatalog = { categories: [], products: [], pictures: new Map() };
+  const catalog: ShopCatalog = { categories: [], products: [], drawings: new Map() };
   const names = new Map<string, Goods & { id: number }>();
   const addPicture = (svg: string): string => {
     const hash = createHash("sha256").update(svg).digest("hex").slice(0, 16);
-    catalog.pictures.set(hash, svg);
+    catalog.drawings.set(hash, svg);
     return hash;
   };
 

@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createFileEngine } from "../../host/database/sqlite-engine";
 import { installPlatform } from "../../src/platform/platform";
-import { createBakeryCatalog, createLargeCatalog, type ShopCatalog } from "./catalog";
+import { createBakeryCatalog, createLargeCatalog, PICTURE_FOLDER, type ShopCatalog } from "./catalog";
 
 /** Writes the shop's goods into a till's data folder, unless they are there already. No till may be running on it. */
 export async function seedBakery(folder: string, productCount = 0): Promise<void> {
@@ -29,9 +29,13 @@ async function storeCatalog(folder: string, catalog: ShopCatalog): Promise<void>
   const { clearCatalogTables, upsertCategories, upsertProducts } = await import("../../src/sales/catalog-store");
   const { upsertPicture } = await import("../../src/sales/pictures");
   const { closeDatabase, runInTransaction } = await import("../../src/storage/database");
-  const pictures = new Map([...catalog.pictures].map(([hash, svg]) => [hash, Buffer.from(svg).toString("base64")]));
+  // Both this file and its build lie two levels below the project.
+  const pictureFolder = join(import.meta.dirname, "..", "..", PICTURE_FOLDER);
+  const pictures = new Map(
+    [...catalog.drawings.keys()].map((hash) => [hash, readFileSync(join(pictureFolder, `${hash}.webp`), "base64")]),
+  );
   const storePicture = (imghash: string, owner: { productId: number } | { categoryId: number }) =>
-    upsertPicture({ imghash, ...owner, dataBase64: pictures.get(imghash) ?? "", mime: "image/svg+xml" });
+    upsertPicture({ imghash, ...owner, dataBase64: pictures.get(imghash) ?? "", mime: "image/webp" });
   runInTransaction(() => {
     clearCatalogTables();
     upsertCategories(catalog.categories);

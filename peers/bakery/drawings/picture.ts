@@ -17,12 +17,12 @@ export function productPicture(color: string, thing: Svg): Svg {
 /** Things above and below the band that holds the category's name. */
 export function categoryPicture(color: string, things: readonly Svg[]): Svg {
   const spots = [
-    [42, 38],
-    [104, 32],
-    [164, 40],
-    [36, 164],
-    [98, 168],
-    [162, 162],
+    [40, 32],
+    [103, 28],
+    [164, 33],
+    [36, 168],
+    [98, 172],
+    [162, 168],
   ] as const;
   return frame(color, spots.map(([x, y], index) => place(x, y, things[index % things.length]!, 0.56)).join(""));
 }
