@@ -117,7 +117,7 @@ const styles = StyleSheet.create({
   controlsContent: { gap: 4, paddingHorizontal: 12, paddingBottom: 8 },
   seed: { alignSelf: "flex-start" },
   placeholder: { flex: 1, alignItems: "center", justifyContent: "center", gap: 8, padding: 16 },
-  background: { flex: 1, minHeight: 360, backgroundColor: "#2878C8" },
+  background: { flex: 1, minHeight: 600, backgroundColor: "#2878C8" },
   foreground: {
     width: 220,
     height: 360,
