@@ -26,9 +26,11 @@ export function PosScreen({ navigation }: ScreenProps) {
         onCashWithdrawal={relays.startCashWithdrawal}
         paymentActive={paymentActive}
       />
-      <PosBody navigation={navigation} onBodyApi={relays.onBodyApi} onPaymentActiveChange={setPaymentActive} />
+      <View role="main" style={styles.body}>
+        <PosBody navigation={navigation} onBodyApi={relays.onBodyApi} onPaymentActiveChange={setPaymentActive} />
+      </View>
     </View>
   );
 }
 
-const styles = StyleSheet.create({ screen: { flex: 1, overflow: "hidden" } });
+const styles = StyleSheet.create({ screen: { flex: 1, overflow: "hidden" }, body: { flex: 1, minHeight: 0 } });

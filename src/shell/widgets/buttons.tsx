@@ -15,10 +15,15 @@ export interface ButtonProps extends Omit<ComponentProps<typeof KitButton>, "ico
   size?: "small" | "extra-small";
 }
 
-export function Button({ size = "small", icon, loading, labelStyle, ...rest }: ButtonProps) {
+export function Button({ size = "small", icon, loading, mode = "text", textColor, labelStyle, ...rest }: ButtonProps) {
+  const { colors } = useAppTheme();
+  // The light theme's primary colour is too pale for letters on a bare surface.
+  const readableColor = mode === "text" || mode === "outlined" ? colors.onPrimaryContainer : undefined;
   return (
     <KitButton
       {...rest}
+      mode={mode}
+      textColor={textColor ?? readableColor}
       icon={loading ? BusyIcon : icon}
       labelStyle={size === "extra-small" ? [styles.extraSmallLabel, labelStyle] : labelStyle}
     />
