@@ -1,5 +1,5 @@
 import type { OpenTseTransaction } from "./types";
-import { toText } from "./values";
+import { toNumberOrNull, toText } from "./values";
 
 type Translate = (key: string) => string;
 
@@ -36,4 +36,14 @@ export function formatTseLogTime(logTime: string | null | undefined, locale: str
     minute: "2-digit",
     hour12: false,
   });
+}
+
+const KIBIBYTE = 1024;
+const MEBIBYTE = KIBIBYTE * KIBIBYTE;
+
+export function formatBytes(size: unknown): string {
+  const bytes = toNumberOrNull(size);
+  if (bytes === null || bytes < 0) return "—";
+  if (bytes < KIBIBYTE) return `${bytes} B`;
+  return bytes < MEBIBYTE ? `${(bytes / KIBIBYTE).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(2)} MB`;
 }
