@@ -1,5 +1,6 @@
 import { t } from "../i18n";
 import { registerSalesServices } from "../sales/services";
+import type { Receipt } from "../sales/types";
 import { getSumUpReaderId } from "../storage/settings/sumup";
 
 export {
@@ -35,8 +36,26 @@ export function onSumUpStatusChange(listener: (status: SumUpStatus) => void): ()
 
 export const getReaderStatus = (_readerId: string): Promise<SumUpReaderStatus> => refuse();
 
+/** What became of a card payment whose total is to change. */
+export interface CardPaymentInterruption {
+  /** The reader was faster. */
+  alreadyPaid: boolean;
+  /** Open again. */
+  receipt?: Receipt | null;
+}
+
+/** Gives the receipt back to the till; the reader learns of it afterwards. */
+export function prepareReceiptForSmoothUpdate(_receiptId: string): CardPaymentInterruption {
+  throw notConfigured();
+}
+
+/** Ends the payment on the reader, too. */
+export const cancelSoloCheckoutForUpdate = (_receiptId: string): Promise<CardPaymentInterruption> => refuse();
+
+const notConfigured = () => new Error(t("checkout.notConfigured", "SumUp is not configured"));
+
 async function refuse(): Promise<never> {
-  throw new Error(t("checkout.notConfigured", "SumUp is not configured"));
+  throw notConfigured();
 }
 
 registerSalesServices({ runCardCheckout: refuse, recheckCardPayment: refuse });

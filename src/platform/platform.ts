@@ -1,6 +1,7 @@
 import type { CrashReportUrlModule } from "./crash-report-url";
 import type { EpsonTseModule } from "./epson-tse";
 import type { HttpsClient } from "./https";
+import type { SampleAssetModule } from "./sample-asset";
 import type { SettingsFileModule } from "./settings-file";
 import type { ShareImageModule } from "./share-image";
 import type { SqliteEngine } from "./sqlite";
@@ -13,6 +14,7 @@ export interface NativeModules {
   SystemBarColor: SystemBarColorModule;
   EpsonTseModule: EpsonTseModule;
   ShareImage: ShareImageModule;
+  SampleAsset: SampleAssetModule;
 }
 
 export interface Platform {

@@ -73,6 +73,19 @@ export function applyPollingStart(setState: SetCheckoutState, receiptId: string)
   }));
 }
 
+/** The card payment came to nothing: the cashier gets the receipt back as it is stored. */
+export function applyEndedCardRun(setState: SetCheckoutState, receiptId: string): void {
+  setState((previous) => ({
+    checkoutInFlight: null,
+    checkoutBusy: null,
+    cardCheckoutDisplayActive: false,
+    activeReceipt: isActive(previous, receiptId)
+      ? readAgain(previous.activeReceipt, receiptId)
+      : previous.activeReceipt,
+    parkedCount: countParkedReceipts(),
+  }));
+}
+
 export function isActive({ activeReceipt }: CheckoutScreenState, receiptId: string): boolean {
   return activeReceipt !== null && String(activeReceipt.id) === String(receiptId);
 }

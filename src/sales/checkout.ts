@@ -1,11 +1,11 @@
 import { t } from "../i18n/index";
 import { isCashMovementReceipt } from "./cash-movement-lines";
 import {
+  applyEndedCardRun,
   applyPaidReceiptState,
   applyPollingStart,
   type CheckoutMark,
   type CheckoutScreenState,
-  isActive,
   paidReceiptPatch,
   readAgain,
   type SetCheckoutState,
@@ -131,12 +131,7 @@ export async function checkoutActiveReceipt(
     return result;
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
-    setState((previous) => ({
-      ...endedCardRun(),
-      activeReceipt: isActive(previous, receipt.id)
-        ? readAgain(previous.activeReceipt, receipt.id)
-        : previous.activeReceipt,
-    }));
+    applyEndedCardRun(setState, receipt.id);
     showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
   } finally {
     release();
@@ -246,18 +241,10 @@ export async function executeRecheckActiveReceipt(
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
     const { activeReceipt } = getState();
-    setState({ ...endedCardRun(), activeReceipt: readAgain(activeReceipt, activeReceipt?.id ?? requestedId) });
+    applyEndedCardRun(setState, activeReceipt?.id ?? requestedId);
+    if (!activeReceipt) setState({ activeReceipt: readAgain(null, requestedId) });
     showMessage(messageOf(error) || t("checkout.paymentRecheckFailed", "Payment recheck failed"));
   }
-}
-
-function endedCardRun() {
-  return {
-    checkoutInFlight: null,
-    checkoutBusy: null,
-    cardCheckoutDisplayActive: false,
-    parkedCount: countParkedReceipts(),
-  };
 }
 
 export function isCheckoutSupersededError(error: unknown): boolean {

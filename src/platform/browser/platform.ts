@@ -1,4 +1,5 @@
 import { parseDeployment, setDeployment } from "../deployment";
+import { pageSamples } from "../page-samples";
 import type { Platform } from "../platform";
 import { fetchClient } from "./https";
 import { openBrowserSqlite } from "./sqlite";
@@ -29,5 +30,5 @@ async function readDeployment(): Promise<void> {
 export async function createBrowserPlatform(): Promise<Platform | undefined> {
   if (!(await holdOnlyPage())) return undefined;
   await readDeployment();
-  return { sqlite: await openBrowserSqlite(), https: fetchClient, modules: {} };
+  return { sqlite: await openBrowserSqlite(), https: fetchClient, modules: { SampleAsset: pageSamples } };
 }

@@ -1,5 +1,6 @@
 import { parseDeployment, setDeployment } from "../deployment";
 import type { HttpsClient, HttpsResponse } from "../https";
+import { pageSamples } from "../page-samples";
 import type { NativeModules, Platform } from "../platform";
 import type { SettingsFileModule } from "../settings-file";
 import { pickTextFile, saveWithPicker } from "./file-pickers";
@@ -40,5 +41,6 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     ShareImage: host.module("ShareImage"),
     CrashReportUrl: host.module("CrashReportUrl"),
     EpsonTseModule: host.module("EpsonTseModule"),
+    SampleAsset: pageSamples,
   };
 }

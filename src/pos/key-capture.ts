@@ -1,0 +1,115 @@
+import { searchLog } from "../sales/catalog-search";
+import { isCustomerDisplayMode } from "../storage/settings/customer-display";
+import { onShowroomBarcodeScan } from "../storage/showroom";
+import type { CatalogSearchApi } from "./catalog-controller";
+import { isAnyDialogOpen, type PosState } from "./pos-state";
+
+const FIELDS = ["INPUT", "TEXTAREA", "SELECT"];
+
+/** Scanners type like keyboards: digits, then Enter. What is typed outside of any field belongs to the catalog. */
+export class KeyCapture {
+  /** Given by the catalog once it is there. */
+  catalog: CatalogSearchApi | null = null;
+  private scannedDigits = "";
+
+  constructor(private readonly state: PosState) {}
+
+  /** Ahead of the page's own handlers: a scanner's Enter must not press the button that has the focus. */
+  readonly attach = (): void => window.addEventListener("keydown", this.onKeyDown, { capture: true });
+
+  readonly detach = (): void => {
+    window.removeEventListener("keydown", this.onKeyDown, { capture: true });
+    this.forgetDigits();
+  };
+
+  forgetDigits(): void {
+    this.scannedDigits = "";
+  }
+
+  readonly toggleSearch = (): void => this.openSearch(!this.state.get().catalogSearchOpen, "button");
+
+  readonly closeSearch = (): void => {
+    this.forgetDigits();
+    if (this.state.get().catalogSearchOpen) this.state.set({ catalogSearchOpen: false });
+  };
+
+  private openSearch(open: boolean, source: "button" | "spacebar"): void {
+    this.forgetDigits();
+    searchLog("toggle search", { open, source });
+    this.state.set({ catalogSearchOpen: open });
+  }
+
+  private readonly onKeyDown = (event: KeyboardEvent): void => {
+    if (isCustomerDisplayMode()) return;
+    // Dialogs of other parts of the till are known to the page alone.
+    if (document.querySelector('[role="dialog"]')) {
+      this.forgetDigits();
+      return;
+    }
+    if (event.key === "Escape") {
+      this.leaveSearch(event);
+      return;
+    }
+    if (isAnyDialogOpen(this.state.get())) {
+      this.forgetDigits();
+      return;
+    }
+    const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
+    if (event.defaultPrevented || isShortcut || isEditable(event.target)) return;
+    const act = this.findAction(event.key);
+    if (!act) return;
+    take(event);
+    (document.activeElement as HTMLElement | null)?.blur();
+    act();
+  };
+
+  private findAction(key: string): (() => void) | undefined {
+    if (/^[0-9]$/.test(key)) {
+      return () => {
+        this.scannedDigits += key;
+      };
+    }
+    if (key === " ") {
+      return () => {
+        if (this.state.get().catalogSearchOpen) {
+          this.forgetDigits();
+          this.catalog?.focusSearch();
+        } else this.openSearch(true, "spacebar");
+      };
+    }
+    return key === "Enter" ? this.submit : undefined;
+  }
+
+  private readonly submit = (): void => {
+    const code = this.scannedDigits;
+    this.forgetDigits();
+    if (code) this.catalog?.submitBarcode(code);
+    else if (this.state.get().catalogSearchOpen) this.catalog?.confirmSearchEnter();
+  };
+
+  private leaveSearch(event: KeyboardEvent): void {
+    const hadDigits = this.scannedDigits !== "";
+    const { catalogSearchOpen } = this.state.get();
+    this.closeSearch();
+    if (catalogSearchOpen) this.catalog?.clearSearch();
+    if (catalogSearchOpen || hadDigits) take(event);
+  }
+
+  /** Whole codes, from a scanner that does not type. */
+  listenToShowroom(isFocused: () => boolean): () => void {
+    return onShowroomBarcodeScan((scanned) => {
+      const state = this.state.get();
+      const isBusy = isAnyDialogOpen(state) || state.cashCheckoutDisplay || state.checkoutBusy;
+      if (isFocused() && !isBusy && !isCustomerDisplayMode()) this.catalog?.submitBarcode(scanned);
+    });
+  }
+}
+
+function take(event: KeyboardEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+function isEditable(target: EventTarget | null): boolean {
+  return target instanceof HTMLElement && (FIELDS.includes(target.tagName) || target.isContentEditable);
+}

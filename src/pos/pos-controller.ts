@@ -1,0 +1,163 @@
+import { onCustomerDisplayPosAction } from "../customer-display/service";
+import { onUiRefresh } from "../i18n/ui-refresh";
+import { reopenFailedCheckoutReceipts } from "../sales/receipt-lifecycle";
+import {
+  countParkedReceipts,
+  countReceiptsSinceLastReconciliation,
+  getReceipt,
+  loadLastPaidReceipt,
+  loadOpenReceipt,
+} from "../sales/receipt-queries";
+import { isReconciliationIconOk, refreshReportDue } from "../sales/reconciliation";
+import type { ScreenNavigation } from "../shell/navigation";
+import { store } from "../storage/app-store";
+import { onReceiptTseDataChange, onTseStatusChange } from "../tse/service";
+import { CheckoutRuns } from "./checkout-runs";
+import { CustomerDisplayPublishing } from "./customer-display-publishing";
+import { KeyCapture } from "./key-capture";
+import { isAnyDialogOpen, PosState } from "./pos-state";
+import { ReceiptActions } from "./receipt-actions";
+import { SidePanels } from "./side-panels";
+import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "./window-layout";
+
+const RECONCILIATION_CHECK_MS = 60_000;
+
+/** What the app bar may ask of the sales screen. */
+export interface PosBodyApi {
+  openReconciliationHistory: SidePanels["openReconciliationHistory"];
+  startCashDeposit: () => void;
+  startCashWithdrawal: () => void;
+}
+
+/** The screen around the sales screen. */
+export interface PosHost {
+  navigation: Pick<ScreenNavigation, "addListener" | "isFocused">;
+  /** Called with null when the sales screen goes. */
+  onBodyApi: (api: PosBodyApi | null) => void;
+  /** The card reader has a payment. */
+  onPaymentActiveChange: (isActive: boolean) => void;
+}
+
+/** The sales screen without its looks: one state, the actions over it, and everything it listens to. */
+export class PosController {
+  readonly state = new PosState();
+  readonly panels = new SidePanels(this.state);
+  readonly checkout = new CheckoutRuns(this.state);
+  readonly receipts = new ReceiptActions(this.state, this.checkout);
+  readonly keys = new KeyCapture(this.state);
+  private readonly display = new CustomerDisplayPublishing(this.state, this.checkout, this.panels.closeReceiptView);
+  /** Their TSE transaction has started, which the screen does not show yet. */
+  private readonly startedReceiptIds = new Set<string>();
+
+  /** The answer ends it. */
+  start({ navigation, onBodyApi, onPaymentActiveChange }: PosHost): () => void {
+    const { state, keys } = this;
+    const unfollow = [
+      state.follow(this.display.publishChange),
+      state.follow((before) => {
+        const { checkoutInFlight } = state.get();
+        if (checkoutInFlight !== before.checkoutInFlight) onPaymentActiveChange(checkoutInFlight !== null);
+      }),
+      state.follow(() => {
+        if (isAnyDialogOpen(state.get())) keys.forgetDigits();
+      }),
+      state.follow(() => {
+        if (!state.get().activeReceipt?.tseStart?.logTime) this.showTseStart();
+      }),
+    ];
+    this.restore();
+    const checkReconciliation = () => void this.checkReconciliation();
+    const timer = setInterval(checkReconciliation, RECONCILIATION_CHECK_MS);
+    const unsubscribes = [
+      navigation.addListener("focus", () => {
+        this.refresh();
+        keys.attach();
+      }),
+      navigation.addListener("blur", keys.detach),
+      onUiRefresh(() => this.restore()),
+      onReceiptTseDataChange(({ startedIds }) => {
+        for (const id of startedIds) this.startedReceiptIds.add(String(id));
+        this.showTseStart();
+      }),
+      store.subscribe(() => this.setFlag("syncError", Boolean(store.getState().sync.error))),
+      onTseStatusChange(({ phase, lastError }) => this.setFlag("tseError", phase === "error" || Boolean(lastError))),
+      onCustomerDisplayPosAction(this.display.handleAction),
+      keys.listenToShowroom(navigation.isFocused),
+      subscribeBottomButtonLayout((window) => this.setFlag("stackedLayout", isNarrowPortraitBottomLayout(window))),
+    ];
+    checkReconciliation();
+    keys.attach();
+    onPaymentActiveChange(false);
+    onBodyApi({
+      openReconciliationHistory: this.panels.openReconciliationHistory,
+      startCashDeposit: () => this.receipts.startCashMovement("deposit"),
+      startCashWithdrawal: () => this.receipts.startCashMovement("withdrawal"),
+    });
+    return () => {
+      for (const stop of unfollow) stop();
+      this.checkout.abort();
+      onBodyApi(null);
+      for (const unsubscribe of unsubscribes) unsubscribe();
+      clearInterval(timer);
+      keys.detach();
+    };
+  }
+
+  /** After a change from outside, such as a day closing or another database: what was open on the screen is gone. */
+  private restore(): void {
+    reopenFailedCheckoutReceipts();
+    this.state.set({
+      activeReceipt: loadOpenReceipt(),
+      viewedReceipt: null,
+      allReceiptsOpen: false,
+      lastReceiptOpen: false,
+      parkedOpen: false,
+      checkoutInFlight: null,
+      checkoutBusy: null,
+      ...countReceipts(),
+    });
+  }
+
+  /** Back from another screen: everything stays open, the receipt is shown as it is stored by now. */
+  private refresh(): void {
+    const { activeReceipt } = this.state.get();
+    this.state.set({
+      activeReceipt: activeReceipt ? getReceipt(activeReceipt.id) : loadOpenReceipt(),
+      ...countReceipts(),
+    });
+  }
+
+  private showTseStart(): void {
+    const { activeReceipt } = this.state.get();
+    if (!activeReceipt || !this.startedReceiptIds.has(activeReceipt.id)) return;
+    const stored = getReceipt(activeReceipt.id);
+    if (!stored?.tseStart?.logTime && !stored?.tseTransactionNumber) return;
+    this.startedReceiptIds.delete(activeReceipt.id);
+    const isShown =
+      stored.tseStart?.logTime === activeReceipt.tseStart?.logTime &&
+      stored.tseTransactionNumber === activeReceipt.tseTransactionNumber;
+    if (!isShown) this.state.set({ activeReceipt: stored });
+  }
+
+  /** Engines report far more often than these change. */
+  private setFlag(flag: "syncError" | "tseError" | "reconOverdue" | "stackedLayout", isSet: boolean): void {
+    if (this.state.get()[flag] !== isSet) this.state.set({ [flag]: isSet });
+  }
+
+  private async checkReconciliation(): Promise<void> {
+    try {
+      this.setFlag("reconOverdue", !(await isReconciliationIconOk()));
+      await refreshReportDue();
+    } catch {
+      // The next check comes in a minute; until then the last answer stands.
+    }
+  }
+}
+
+function countReceipts() {
+  return {
+    parkedCount: countParkedReceipts(),
+    lastReceiptId: loadLastPaidReceipt()?.id ?? "",
+    hasReceiptsSinceReconciliation: countReceiptsSinceLastReconciliation() > 0,
+  };
+}

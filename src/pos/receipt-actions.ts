@@ -1,0 +1,328 @@
+import { t } from "../i18n";
+import type { ReceiptLineDraft } from "../receipt/line-draft";
+import { startCashMovementReceipt } from "../sales/cash-movements";
+import { applyPaidReceiptState } from "../sales/checkout";
+import type { SetCheckoutState } from "../sales/checkout-state";
+import {
+  addCustomLineToReceipt,
+  addProductToReceipt,
+  collectOptionalProductOptions,
+  deleteReceiptLine,
+  ensureActiveReceipt,
+  receiptWriteArgs,
+  updateReceiptLine,
+} from "../sales/line-operations";
+import { createReceiptFromOrder } from "../sales/order-import";
+import type { SoldOption } from "../sales/product-expansion";
+import { cancelReceipt, createOpenReceipt, parkReceipt, unparkReceipt } from "../sales/receipt-lifecycle";
+import { countParkedReceipts, findReceiptForOrder, getReceipt, loadOpenReceipt } from "../sales/receipt-queries";
+import { ReceiptNotMutableError } from "../sales/receipt-store";
+import { startReturnReceiptFrom } from "../sales/returns";
+import { isReceiptInCheckout } from "../sales/running-checkouts";
+import { getSalesServices } from "../sales/services";
+import type { CashMovementKind, CatalogProductItem, Receipt, ReceiptLine, SyncOrder } from "../sales/types";
+import { isTseBound } from "../tse/service";
+import { errorMessage } from "../tse/values";
+import type { CheckoutRuns } from "./checkout-runs";
+import { playErrorSound } from "./error-sound";
+import type { PosBodyState, PosState } from "./pos-state";
+
+type Change = Partial<PosBodyState>;
+
+const NO_LISTS = { allReceiptsOpen: false, parkedOpen: false } satisfies Change;
+const NO_HISTORY = { ...NO_LISTS, lastReceiptOpen: false, reconciliationsOpen: false, reconReceiptsOpen: false };
+const NO_CHECKOUT = {
+  cardCheckoutDisplayActive: false,
+  cashCheckoutDisplay: null,
+  checkoutBusy: null,
+  checkoutInFlight: null,
+} satisfies Change;
+
+/** Opens, fills, parks and cancels the active receipt. The store is written first; what it refuses changes nothing here. */
+export class ReceiptActions {
+  constructor(
+    private readonly state: PosState,
+    private readonly checkout: CheckoutRuns,
+  ) {}
+
+  readonly start = async (): Promise<void> => {
+    const shown = { ...NO_LISTS, lastReceiptOpen: false, viewedReceipt: null, paidReceiptPreviewId: null };
+    let created: Receipt;
+    try {
+      const open = loadOpenReceipt();
+      if (open) {
+        this.activate(open, shown);
+        return;
+      }
+      created = createOpenReceipt();
+      this.activate(created, shown);
+    } catch (error) {
+      this.showError(error, t("pos.cannotOpenReceipt", "Cannot open receipt"));
+      return;
+    }
+    try {
+      // What it stores comes to the screen with the TSE's own announcement.
+      await getSalesServices().startTseTransaction(created);
+    } catch (error) {
+      console.error("[TSE] Start transaction failed:", error);
+      this.showError(error, t("pos.tseStartFailed", "TSE start transaction failed"));
+    }
+  };
+
+  /** A product with additions waits for the cashier's choice. */
+  readonly addProduct = (product: CatalogProductItem): void => {
+    if (this.refuseDuringCheckout()) return;
+    if (collectOptionalProductOptions(product).length > 0) this.state.set({ pendingOptionsProduct: product });
+    else this.commitProduct(product, []);
+  };
+
+  readonly confirmProductOptions = (options: readonly SoldOption[]): void => {
+    const { pendingOptionsProduct } = this.state.get();
+    if (pendingOptionsProduct) this.commitProduct(pendingOptionsProduct, options);
+  };
+
+  readonly dismissProductOptions = (): void => this.state.set({ pendingOptionsProduct: null });
+
+  private commitProduct(product: CatalogProductItem, options: readonly SoldOption[]): void {
+    this.changeLines(() => addProductToReceipt(ensureActiveReceipt(this.state.get()), product, options), {
+      ...NO_LISTS,
+      viewedReceipt: null,
+      paidReceiptPreviewId: null,
+    });
+    if (this.state.get().pendingOptionsProduct) this.dismissProductOptions();
+  }
+
+  readonly openCustomLineDialog = (): void => {
+    if (this.refuseWithoutTse() || this.refuseDuringCheckout()) return;
+    this.state.set({ customLineDialogOpen: true });
+  };
+
+  readonly addCustomLine = (line: ReceiptLineDraft): void => {
+    this.changeLines(() => addCustomLineToReceipt(ensureActiveReceipt(this.state.get()), line), NO_LISTS);
+  };
+
+  /** What no single product fits becomes a line that still needs its price: the cashier hears it and goes on scanning. */
+  readonly addUnknownItem = (text: string): void => {
+    const name = text.trim();
+    if (!name || this.refuseWithoutTse()) return;
+    const isAdded = this.changeLines(() => {
+      const receipt = ensureActiveReceipt(this.state.get());
+      const same = receipt.lines.find((line) => !line.productId && line.price == null && line.name === name);
+      return same
+        ? updateReceiptLine(receipt, same.id, { qty: same.qty + 1 })
+        : addCustomLineToReceipt(receipt, { name, price: null, qty: 1, rebatePct: 0, taxRate: 19 });
+    }, NO_LISTS);
+    if (isAdded) void playErrorSound();
+  };
+
+  readonly updateLine = (lineId: string, patch: Partial<ReceiptLine>): void => {
+    const { activeReceipt } = this.state.get();
+    if (activeReceipt) this.changeLines(() => updateReceiptLine(activeReceipt, lineId, patch));
+  };
+
+  readonly deleteLine = (lineId: string): void => {
+    const { activeReceipt } = this.state.get();
+    if (activeReceipt) this.changeLines(() => deleteReceiptLine(activeReceipt, lineId));
+  };
+
+  /** False: the store refused it, and the cashier knows. */
+  private changeLines(change: () => Receipt | null, shown: Change = {}): boolean {
+    try {
+      const changed = change();
+      if (changed) this.activate(changed, shown);
+      return changed !== null;
+    } catch (error) {
+      this.showError(error, t("pos.cannotModifyReceipt", "Cannot modify receipt"));
+      // Whoever scans looks at the goods and would miss that one is not on the receipt.
+      if (error instanceof ReceiptNotMutableError) void playErrorSound();
+      return false;
+    }
+  }
+
+  readonly park = (): void => {
+    const { activeReceipt } = this.state.get();
+    if (!activeReceipt) return;
+    try {
+      // A card payment that is under way keeps its receipt pending.
+      if (activeReceipt.status !== "pending") parkReceipt(receiptWriteArgs(activeReceipt));
+    } catch (error) {
+      this.showError(error, t("pos.cannotParkReceipt", "Cannot park receipt"));
+      return;
+    }
+    this.dismiss();
+  };
+
+  /** Takes the receipt off the screen and leaves it as it is. */
+  readonly dismiss = (): void => {
+    this.checkout.abort();
+    this.state.set({ ...NO_CHECKOUT, activeReceipt: null, parkedCount: countParkedReceipts() });
+  };
+
+  readonly reopen = (receiptId: string): void => {
+    const { activeReceipt } = this.state.get();
+    try {
+      if (activeReceipt && activeReceipt.status !== "pending") parkReceipt(receiptWriteArgs(activeReceipt));
+      const stored = getReceipt(receiptId);
+      if (stored) this.activate(stored.status === "parked" ? unparkReceipt(receiptId) : stored, NO_LISTS);
+      else this.state.set({ parkedOpen: false });
+    } catch (error) {
+      this.showError(error, t("pos.cannotOpenReceipt", "Cannot open receipt"));
+    }
+    this.state.set({ parkedCount: countParkedReceipts() });
+  };
+
+  readonly cancel = async (): Promise<void> => {
+    const { activeReceipt } = this.state.get();
+    if (!activeReceipt) return;
+    const { id } = activeReceipt;
+    this.checkout.abort();
+    try {
+      const cancelled = cancelReceipt({ ...receiptWriteArgs(activeReceipt), completedAt: new Date().toISOString() });
+      if (cancelled.status === "paid") {
+        this.showPaid(cancelled);
+        return;
+      }
+      this.state.set({
+        ...NO_CHECKOUT,
+        activeReceipt: null,
+        parkedCount: countParkedReceipts(),
+        hasReceiptsSinceReconciliation: true,
+      });
+      const services = getSalesServices();
+      await services
+        .finishTseTransaction(id, "cash")
+        .catch((error) => console.error("[TSE] Finish failed during cancel:", error));
+      const stored = getReceipt(id) ?? cancelled;
+      services.enqueueReceiptBackup(stored);
+      if (!stored.tseFinish) this.state.showMessage(t("receipt.tseError", "TSE Error"));
+    } catch (error) {
+      this.showError(error, t("pos.cannotCancelReceipt", "Cannot cancel receipt"));
+    }
+  };
+
+  /** A panel has changed a receipt in the store. */
+  readonly takeUpdated = (receipt: Receipt | null | undefined): void => {
+    if (!receipt?.id) return;
+    const parkedCount = countParkedReceipts();
+    const isActive = this.state.get().activeReceipt?.id === receipt.id;
+    if (receipt.status === "paid") {
+      if (isActive) this.showPaid(receipt);
+      else this.state.set({ lastReceiptId: receipt.id, hasReceiptsSinceReconciliation: true, parkedCount });
+    } else if (receipt.status === "open") {
+      this.state.set(({ activeReceipt }) => ({
+        ...NO_LISTS,
+        lastReceiptOpen: false,
+        parkedCount,
+        activeReceipt: isActive ? receipt : (activeReceipt ?? receipt),
+      }));
+    } else this.state.set({ parkedCount });
+  };
+
+  /** An order that is a receipt already is never made into a second one. */
+  readonly openOrder = (found: SyncOrder | Receipt): void => {
+    try {
+      const receipt = isReceipt(found) ? found : findReceiptForOrder(found);
+      if (receipt) this.openExisting(receipt);
+      else {
+        this.activate(createReceiptFromOrder(found as SyncOrder), {
+          ...NO_HISTORY,
+          singleReceiptOpen: false,
+          orderSearchOpen: false,
+        });
+      }
+    } catch (error) {
+      console.error("[OrderSearch] Open receipt failed:", error);
+      this.state.showMessage(t("receipt.orderOpenReceiptFailed", "Could not open the order as a new receipt"));
+    }
+  };
+
+  private openExisting(receipt: Receipt): void {
+    if (!receipt.id) return;
+    if (receipt.status === "open") {
+      this.activate(receipt, { ...NO_HISTORY, singleReceiptOpen: false, orderSearchOpen: false });
+    } else if (receipt.status === "parked") {
+      this.state.set({ orderSearchOpen: false });
+      this.reopen(receipt.id);
+    } else this.state.set({ singleReceiptOpen: true, singleReceiptId: receipt.id });
+  }
+
+  readonly startReturn = (paid: Receipt): void => {
+    if (this.state.get().activeReceipt?.lines.length) {
+      this.state.showMessage(t("receipt.returnBlockedOpen", "Close the open receipt first."));
+      return;
+    }
+    try {
+      this.activate(startReturnReceiptFrom(paid), {
+        ...NO_HISTORY,
+        singleReceiptOpen: false,
+        singleReceiptId: null,
+        selectedReconciliationId: null,
+        reconReportImage: null,
+        viewedReceipt: null,
+        parkedCount: countParkedReceipts(),
+      });
+    } catch (error) {
+      const isDone = (error as { code?: unknown }).code === "NOTHING_TO_RETURN";
+      if (isDone) this.state.showMessage(t("receipt.returnNothingLeft", "Nothing left to return."));
+      else this.showError(error, t("receipt.returnFailed", "Return failed."));
+    }
+  };
+
+  readonly startCashMovement = (kind: CashMovementKind): void => {
+    if (this.state.get().activeReceipt?.lines.length) {
+      this.state.showMessage(t("receipt.cashMovementBlockedOpen", "Close the open receipt first."));
+      return;
+    }
+    try {
+      this.activate(startCashMovementReceipt(kind), {
+        ...NO_HISTORY,
+        selectedReconciliationId: null,
+        reconReportImage: null,
+        viewedReceipt: null,
+        parkedCount: countParkedReceipts(),
+      });
+    } catch (error) {
+      this.showError(error, t("receipt.cashMovementFailed", "Could not start cash movement."));
+    }
+  };
+
+  /** The store hands a receipt back as paid when the card reader was faster than the change. */
+  private activate(receipt: Receipt, shown: Change): void {
+    if (receipt.status === "paid") {
+      this.showPaid(receipt);
+      throw new ReceiptNotMutableError();
+    }
+    this.state.set({ ...shown, activeReceipt: receipt });
+  }
+
+  private showPaid(receipt: Receipt): void {
+    applyPaidReceiptState({
+      receiptId: receipt.id,
+      setState: this.state.set as SetCheckoutState,
+      paidReceipt: receipt,
+    });
+  }
+
+  private refuseWithoutTse(): boolean {
+    if (isTseBound()) return false;
+    this.state.showMessage(t("errors.tseNotPaired", "No TSE connected"));
+    return true;
+  }
+
+  /** Before a dialog opens whose result could only be refused, or land on the next customer's receipt. */
+  private refuseDuringCheckout(): boolean {
+    const { activeReceipt } = this.state.get();
+    if (!activeReceipt || !isReceiptInCheckout(activeReceipt.id)) return false;
+    this.state.showMessage(new ReceiptNotMutableError().message);
+    void playErrorSound();
+    return true;
+  }
+
+  private showError(error: unknown, fallback: string): void {
+    this.state.showMessage(errorMessage(error, fallback));
+  }
+}
+
+function isReceipt(found: SyncOrder | Receipt): found is Receipt {
+  return "status" in found && Boolean(found.status) && (Array.isArray(found.lines) || "total" in found);
+}
