@@ -1,6 +1,7 @@
 import { type Browser, chromium, type Page } from "playwright-core";
 import { createServer, type ViteDevServer } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { findAccessibilityFaults } from "./harness/axe";
 
 let server: ViteDevServer;
 let browser: Browser;
@@ -92,18 +93,7 @@ test("an open dialog keeps its layout while the window turns, and its Close butt
 test("every widget has a name and a valid role", async () => {
   for (const query of ["scene=", "scene=pos", "scene=app&theme=dark", "scene=pos-snackbar&theme=gruvbox"]) {
     await openGallery(query);
-    await page.addScriptTag({ path: `${import.meta.dirname}/../node_modules/axe-core/axe.min.js` });
-    const violations = await page.evaluate(async () => {
-      // biome-ignore lint/suspicious/noExplicitAny: axe comes as a script
-      const results = await (window as any).axe.run({
-        runOnly: ["wcag2a", "wcag2aa"],
-        rules: { "color-contrast": { enabled: false } },
-      });
-      return results.violations.flatMap((violation: { id: string; nodes: { html: string }[] }) =>
-        violation.nodes.map((node) => `${violation.id}: ${node.html.slice(0, 200)}`),
-      );
-    });
-    expect(violations, query).toEqual([]);
+    expect(await findAccessibilityFaults(page), query).toEqual([]);
     await page.close();
   }
 });
