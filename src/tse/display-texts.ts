@@ -1,3 +1,4 @@
+import { formatDateTime } from "../i18n";
 import type { OpenTseTransaction } from "./types";
 import { toNumberOrNull, toText } from "./values";
 
@@ -28,14 +29,7 @@ export function formatTseLogTime(logTime: string | null | undefined, locale: str
   const localTime = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}/.exec(text)?.[0];
   const time = new Date(hasZone ? text : (localTime ?? text));
   if (Number.isNaN(time.getTime())) return logTime ?? "";
-  return time.toLocaleString(locale === "de" ? "de-DE" : "en-GB", {
-    day: "2-digit",
-    month: "2-digit",
-    year: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-    hour12: false,
-  });
+  return formatDateTime(time, locale);
 }
 
 const KIBIBYTE = 1024;
@@ -46,4 +40,11 @@ export function formatBytes(size: unknown): string {
   if (bytes === null || bytes < 0) return "—";
   if (bytes < KIBIBYTE) return `${bytes} B`;
   return bytes < MEBIBYTE ? `${(bytes / KIBIBYTE).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(2)} MB`;
+}
+
+const MAX_BULLETS = 12;
+
+/** Tells no more of a credential than its length, and that only up to a limit. */
+export function maskSecret(secret: string): string {
+  return "•".repeat(Math.min(secret.trim().length, MAX_BULLETS)) || "—";
 }

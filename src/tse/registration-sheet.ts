@@ -9,7 +9,7 @@ const WRAPPED_GAP = 2;
 const DEFAULT_GAP = 3;
 const BLANK = "_".repeat(28);
 const DATE_BLANK = "____.____.________";
-const PORTAL = "www.elster.de";
+export const MEIN_ELSTER_HOST = "www.elster.de";
 
 export interface TseTaxRegistrationRow {
   text: string;
@@ -22,10 +22,10 @@ export interface TseTaxRegistrationRow {
 
 type RowStyle = Partial<Omit<TseTaxRegistrationRow, "text" | "gapAfter">> & { gap?: number };
 
-const NOTICE = `WICHTIGER HINWEIS: Die Anmeldung beim Finanzamt erfolgt ausschliesslich elektronisch ueber Mein ELSTER (${PORTAL}) oder ueber Ihre Steuerberatung. Papierformulare existieren nicht. Frist: innerhalb 1 Monats nach Anschaffung / Inbetriebnahme bzw. Ausserbetriebnahme.`;
+const NOTICE = `WICHTIGER HINWEIS: Die Anmeldung beim Finanzamt erfolgt ausschliesslich elektronisch ueber Mein ELSTER (${MEIN_ELSTER_HOST}) oder ueber Ihre Steuerberatung. Papierformulare existieren nicht. Frist: innerhalb 1 Monats nach Anschaffung / Inbetriebnahme bzw. Ausserbetriebnahme.`;
 
 const STEPS = [
-  `1) ${PORTAL} -> Einloggen (oder an Steuerbuero geben).`,
+  `1) ${MEIN_ELSTER_HOST} -> Einloggen (oder an Steuerbuero geben).`,
   '2) Formulare & Leistungen -> Alle Formulare -> Sonstige Formulare -> "Mitteilung ueber elektronische Aufzeichnungssysteme (§ 146a Abs. 4 AO)".',
   "3) Stammdaten, Steuernummer & genaue Anschrift der Betriebsstaette eintragen (alle Kassen einer Betriebsstaette in einer Meldung).",
   "4) Obige Kassen- und TSE-Daten erfassen, Zusammenfassung pruefen und elektronisch absenden.",

@@ -1,12 +1,13 @@
-import { type ReactNode, use, useState } from "react";
+import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { getAdminSettings, saveAdminSettings } from "../../storage/settings/admin";
 import { errorMessage } from "../../tse/values";
-import { Button, useAppTheme } from "../widgets/kit";
+import { Button } from "../widgets/kit";
 import { SecretInput } from "../widgets/secret-input";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
 import { SwitchRow } from "../widgets/switch";
+import { FormCard } from "./form-card";
 import { FormHeading } from "./form-heading";
 import { useMessage } from "./use-message";
 
@@ -94,14 +95,8 @@ export function AdminSettingsForm() {
   );
 }
 
-function FormCard({ children }: { children: ReactNode }) {
-  const { colors } = useAppTheme();
-  return <View style={[styles.card, { backgroundColor: colors.surfaceContainer }]}>{children}</View>;
-}
-
 const styles = StyleSheet.create({
   form: { gap: 16 },
-  card: { gap: 12, padding: 16, paddingTop: 4, borderRadius: 12 },
   pinLine: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 12, paddingTop: 8 },
   pinField: { flexGrow: 1, flexShrink: 1, flexBasis: 200, minWidth: 200 },
 });

@@ -1,10 +1,70 @@
-import { NotSetUp } from "../not-set-up";
+import { use, useEffect, useState } from "react";
+import { LocaleContext } from "../../i18n/providers";
+import { BoundCloudTse, CloudTseEntries } from "../../tse/screens/cloud-section";
+import { TseCustomSignatureSection } from "../../tse/screens/custom-signature-section";
+import { EpsonSection } from "../../tse/screens/epson-section";
+import { ErrorText } from "../../tse/screens/error-text";
+import { TseTaxRegistrationDialog } from "../../tse/screens/tax-registration-dialog";
+import { isCloudTseBound, TseSettingsEditor } from "../../tse/settings-editor";
+import { AppSnackbar } from "../widgets/app-snackbar";
+import { Button, SegmentedButtons } from "../widgets/kit";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
+import { useStateHolder } from "../widgets/use-state-holder";
+import { FormCard } from "./form-card";
+import { FormHeading } from "./form-heading";
 
 export function TseSettingsForm() {
+  const { t } = use(LocaleContext);
+  const [editor, state] = useStateHolder(() => new TseSettingsEditor());
+  const [isRegistrationOpen, setIsRegistrationOpen] = useState(false);
+  useEffect(editor.show, []);
+
+  const isBound = isCloudTseBound(state);
+  const mode = state.tseMode === "cloud" ? "cloud" : "epson";
+  const CloudSection = isBound ? BoundCloudTse : CloudTseEntries;
+  const Section = mode === "cloud" ? CloudSection : EpsonSection;
   return (
-    <SettingsFormScroll>
-      <NotSetUp />
-    </SettingsFormScroll>
+    <>
+      <SettingsFormScroll>
+        <FormHeading
+          title={t("tse.title")}
+          description={t(isBound ? "tse.descriptionBound" : "tse.descriptionUnbound")}
+        />
+        <SegmentedButtons
+          accessibilityLabel={t("tse.modeTitle")}
+          value={mode}
+          onValueChange={editor.onChangeTseMode}
+          buttons={[
+            { value: "epson", label: t("tse.modeEpson"), icon: "printer-pos" },
+            { value: "cloud", label: t("tse.modeCloud"), icon: "cloud-lock-outline" },
+          ]}
+        />
+        <Section editor={editor} state={state} />
+        <ErrorText text={state.pairError} />
+        <TseCustomSignatureSection
+          onSigned={({ receiptId }) => editor.setState({ snackbar: t("tse.customSigSuccess", { receiptId }) })}
+        />
+        <FormCard testID="tse-tax-registration-section">
+          <FormHeading isGroup title={t("tse.taxRegSectionTitle")} description={t("tse.taxRegSectionDescription")} />
+          <Button
+            mode="outlined"
+            icon="printer"
+            onPress={() => setIsRegistrationOpen(true)}
+            testID="tse-print-tax-registration-btn"
+          >
+            {t("tse.taxRegOpenButton")}
+          </Button>
+        </FormCard>
+      </SettingsFormScroll>
+      <TseTaxRegistrationDialog
+        visible={isRegistrationOpen}
+        onDismiss={() => setIsRegistrationOpen(false)}
+        cashRegisterId={state.entries.cashRegisterId}
+        tseStatus={state.tseStatus}
+      />
+      <AppSnackbar visible={state.snackbar !== ""} onDismiss={editor.dismissSnackbar}>
+        {state.snackbar}
+      </AppSnackbar>
+    </>
   );
 }

@@ -1,0 +1,92 @@
+import { use } from "react";
+import { LocaleContext } from "../../i18n/providers";
+import { FormCard } from "../../shell/settings/form-card";
+import { FormHeading } from "../../shell/settings/form-heading";
+import { Button, useAppTheme } from "../../shell/widgets/kit";
+import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { maskSecret } from "../display-texts";
+import type { TseEditorState, TseSettingsEditor } from "../settings-editor";
+import { TseCertificateBlock } from "./certificate-block";
+import { ErrorText } from "./error-text";
+import { OpenTransactionsBlock } from "./open-transactions";
+import { TseEntry } from "./tse-entry";
+
+export interface TseSectionProps {
+  editor: TseSettingsEditor;
+  state: TseEditorState;
+}
+
+export function CloudTseEntries({ editor, state }: TseSectionProps) {
+  const { t } = use(LocaleContext);
+  const entry = { editor, state };
+  return (
+    <>
+      <FormHeading isGroup title={t("tse.cloudSectionTitle")} description={t("tse.cloudSectionOverrideHint")} />
+      <TseEntry name="serverHost" {...entry} />
+      <TseEntry name="serverPort" {...entry} />
+      <TseEntry name="bindPin" {...entry} />
+      <TseEntry name="cashRegisterId" {...entry} />
+      <Button
+        mode="contained"
+        icon="content-save"
+        loading={state.saving}
+        disabled={state.saving}
+        onPress={editor.onSave}
+      >
+        {t("tse.saveAndBind")}
+      </Button>
+    </>
+  );
+}
+
+export function BoundCloudTse({ editor, state }: TseSectionProps) {
+  const { colors } = useAppTheme();
+  const { t } = use(LocaleContext);
+  const { saved, tseStatus, unpairing } = state;
+  const isBlocked = tseStatus.polling || unpairing;
+  return (
+    <>
+      <FormCard>
+        <ReadOnlyField label={t("tse.serverHost")} value={saved.serverHost} />
+        <ReadOnlyField label={t("tse.serverPort")} value={saved.serverPort} />
+        <ReadOnlyField label={t("tse.bindPin")} value={maskSecret(saved.bindPin)} />
+        <ReadOnlyField label={t("tse.cashRegisterId")} value={saved.cashRegisterId} />
+        <ReadOnlyField label={t("tse.authToken")} value={t("tse.bound")} supportingText={t("tse.unbindHint")} />
+        <BoundStatus state={state} />
+      </FormCard>
+      <Button
+        mode="outlined"
+        icon="refresh"
+        loading={tseStatus.polling}
+        disabled={isBlocked}
+        onPress={editor.refreshStatus}
+      >
+        {t("tse.refreshStatus")}
+      </Button>
+      <Button
+        mode="outlined"
+        icon="link-off"
+        textColor={colors.error}
+        loading={unpairing}
+        disabled={isBlocked}
+        onPress={editor.onUnpair}
+      >
+        {t("tse.unbind")}
+      </Button>
+    </>
+  );
+}
+
+function BoundStatus({ state }: Pick<TseSectionProps, "state">) {
+  const { t } = use(LocaleContext);
+  const { tseStatus, unpairing } = state;
+  const { serial, polling, leafCertificate, algorithm, lastError } = tseStatus;
+  return (
+    <>
+      <ReadOnlyField mono label={t("tse.serial")} value={serial || t(polling ? "common.loading" : "common.none")} />
+      <TseCertificateBlock leafCertificate={leafCertificate} algorithm={algorithm} loading={polling} />
+      <OpenTransactionsBlock status={tseStatus} disabled={polling || unpairing} />
+      {!serial && <ErrorText text={lastError ?? ""} />}
+    </>
+  );
+}

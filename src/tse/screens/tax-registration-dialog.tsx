@@ -1,0 +1,136 @@
+import { use, useEffect, useState } from "react";
+import { Image, StyleSheet, View } from "react-native";
+import { LocaleContext } from "../../i18n/providers";
+import { isPrinterConfigured, onPrinterStatusChange } from "../../printing/service";
+import type { PosDialogLayoutContext } from "../../shell/widgets/dialog-layout";
+import { Button } from "../../shell/widgets/kit";
+import { PosDialog } from "../../shell/widgets/pos-dialog";
+import { buildTwoColumnDialogBodies, PosDialogTwoColumnBody } from "../../shell/widgets/pos-dialog-two-column-body";
+import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { RECEIPT_BITMAP_WIDTH } from "../bitmap";
+import type { TseTaxRegistrationBitmap } from "../registration-bitmap";
+import { canShareSheet, TaxRegistrationDraft, type TaxRegistrationSubject } from "../tax-registration-draft";
+import { TaxRegistrationControls } from "./tax-registration-controls";
+
+export interface TseTaxRegistrationDialogProps extends TaxRegistrationSubject {
+  visible: boolean;
+  onDismiss: () => void;
+  /** Replaces the look at the printer's settings. */
+  printerAvailable?: boolean;
+}
+
+/** Every opening starts from fresh entries. */
+export function TseTaxRegistrationDialog({ visible, ...props }: TseTaxRegistrationDialogProps) {
+  return visible ? <OpenDialog {...props} /> : null;
+}
+
+function checkPrinterAvailable(): boolean {
+  try {
+    return isPrinterConfigured();
+  } catch {
+    return false;
+  }
+}
+
+function useIsPrinterAvailable(given: boolean | undefined): boolean {
+  const [isAvailable, setIsAvailable] = useState(checkPrinterAvailable);
+  useEffect(() => onPrinterStatusChange(() => setIsAvailable(checkPrinterAvailable())), []);
+  return given ?? isAvailable;
+}
+
+function OpenDialog({
+  onDismiss,
+  printerAvailable,
+  cashRegisterId,
+  tseStatus,
+}: Omit<TseTaxRegistrationDialogProps, "visible">) {
+  const { t } = use(LocaleContext);
+  const [draft, state] = useStateHolder(() => new TaxRegistrationDraft());
+  const isPrinterAvailable = useIsPrinterAvailable(printerAvailable);
+  const canShare = canShareSheet();
+  const isBusy = state.printing || state.sharing;
+  const subject = { cashRegisterId, tseStatus };
+  const { data, bitmap } = draft.buildSheetPayload(subject);
+
+  const footer = (
+    <View style={styles.footer}>
+      {canShare && (
+        <Button
+          mode="outlined"
+          icon="share-variant"
+          loading={state.sharing}
+          disabled={isBusy}
+          onPress={() => draft.onShareOrSave(subject)}
+          testID="tse-tax-reg-share-btn"
+        >
+          {t("tse.taxRegShareButton")}
+        </Button>
+      )}
+      <Button
+        mode="contained"
+        icon="printer"
+        loading={state.printing}
+        disabled={!isPrinterAvailable || isBusy}
+        onPress={() => draft.onPrint(subject, isPrinterAvailable)}
+        testID="tse-tax-reg-print-btn"
+      >
+        {t("tse.taxRegPrintButton")}
+      </Button>
+    </View>
+  );
+  return (
+    <PosDialog
+      visible
+      onDismiss={onDismiss}
+      dismissable={!isBusy}
+      title={t("tse.taxRegTitle")}
+      titleIcon="printer"
+      testID="dialog-tse-tax-registration"
+      maxWidth={({ portrait }) => (portrait ? 480 : 880)}
+      {...buildTwoColumnDialogBodies((layout, { vertical }) => (
+        <PosDialogTwoColumnBody
+          ctx={layout}
+          vertical={vertical}
+          left={
+            <TaxRegistrationControls
+              draft={draft}
+              state={state}
+              data={data}
+              showShareHint={!isPrinterAvailable && canShare}
+            />
+          }
+          right={<SheetPreview bitmap={bitmap} layout={layout} />}
+          footer={footer}
+        />
+      ))}
+    />
+  );
+}
+
+const PREVIEW_WIDTH = { portrait: 340, landscape: 380 };
+
+function SheetPreview({ bitmap, layout }: { bitmap: TseTaxRegistrationBitmap; layout: PosDialogLayoutContext }) {
+  const { t } = use(LocaleContext);
+  const target = layout.portrait ? PREVIEW_WIDTH.portrait : PREVIEW_WIDTH.landscape;
+  const scale = Math.min(1, target / (bitmap.width || RECEIPT_BITMAP_WIDTH));
+  return (
+    <View style={styles.paper} testID="tse-tax-reg-preview">
+      <Image
+        source={{ uri: bitmap.dataUrl }}
+        accessibilityLabel={t("tse.taxRegTitle")}
+        resizeMode="contain"
+        style={{
+          width: Math.round(bitmap.width * scale),
+          maxWidth: "100%",
+          aspectRatio: bitmap.width / bitmap.height,
+        }}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  footer: { flexDirection: "row", flexWrap: "wrap", justifyContent: "flex-end", gap: 8 },
+  // White in every theme: it is paper.
+  paper: { alignSelf: "center", maxWidth: "100%", padding: 8, borderRadius: 6, backgroundColor: "#FFFFFF" },
+});

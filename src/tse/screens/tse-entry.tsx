@@ -1,0 +1,47 @@
+import { use } from "react";
+import type { TextInputProps } from "react-native";
+import { LocaleContext } from "../../i18n/providers";
+import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
+import type { TseEditorState, TseEntryName, TseSettingsEditor } from "../settings-editor";
+
+const TEXT: TextInputProps = { autoCapitalize: "none", autoCorrect: false };
+const PORT: TextInputProps = { keyboardType: "number-pad" };
+const SECRET: TextInputProps = { ...TEXT, secureTextEntry: true };
+
+const ENTRIES: Record<TseEntryName, { hint?: string; input: TextInputProps }> = {
+  serverHost: { input: TEXT },
+  serverPort: { hint: "tse.serverPortHint", input: PORT },
+  bindPin: { hint: "tse.bindPinHint", input: SECRET },
+  cashRegisterId: { hint: "tse.cashRegisterIdHint", input: { ...TEXT, maxLength: 30 } },
+  epsonPort: { hint: "tse.epsonPortHint", input: PORT },
+  epsonSecretKey: { hint: "tse.epsonSecretKeyHint", input: SECRET },
+  epsonTimeAdminPin: { hint: "tse.epsonTimeAdminPinHint", input: SECRET },
+  epsonAdminPin: { hint: "tse.epsonAdminPinHint", input: SECRET },
+  epsonPuk: { hint: "tse.epsonPukHint", input: SECRET },
+};
+
+export interface TseEntryProps {
+  name: TseEntryName;
+  editor: TseSettingsEditor;
+  state: TseEditorState;
+  testID?: string;
+}
+
+export function TseEntry({ name, editor, state, testID }: TseEntryProps) {
+  const { t } = use(LocaleContext);
+  const { hint, input } = ENTRIES[name];
+  const error = state.entryErrors[name];
+  return (
+    <AppTextInput
+      {...input}
+      label={t(`tse.${name}`)}
+      value={state.entries[name]}
+      onChangeText={(text) => editor.changeEntry(name, text)}
+      dirty={isSettingsFieldDirty(state.entries[name], state.saved[name])}
+      disableAutofill
+      error={Boolean(error)}
+      supportingText={error || (hint && t(hint))}
+      testID={testID}
+    />
+  );
+}
