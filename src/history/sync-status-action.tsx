@@ -5,6 +5,12 @@ import { NotSetUpAction } from "../shell/not-set-up";
 export function SyncStatusAction() {
   const { t } = use(LocaleContext);
   return (
-    <NotSetUpAction icon="cloud-off-outline" title={t("syncStatus.title")} testID="pos-sync-status" section="sync" />
+    <NotSetUpAction
+      icon="cloud-off-outline"
+      title={t("syncStatus.title")}
+      testID="pos-sync-status"
+      section="sync"
+      dialogName="sync"
+    />
   );
 }

@@ -5,6 +5,12 @@ import { NotSetUpAction } from "../shell/not-set-up";
 export function TseStatusAction() {
   const { t } = use(LocaleContext);
   return (
-    <NotSetUpAction icon="shield-off-outline" title={t("tseStatus.title")} testID="pos-tse-status" section="tse" />
+    <NotSetUpAction
+      icon="shield-off-outline"
+      title={t("tseStatus.title")}
+      testID="pos-tse-status"
+      section="tse"
+      dialogName="tse"
+    />
   );
 }

@@ -39,6 +39,18 @@ export function decimalSeparator(): string {
   return t("format.decimal", ".").trim() || ".";
 }
 
+/** Day and minute in the device's time zone. */
+export function formatDateTime(time: Date, locale: string): string {
+  return time.toLocaleString(locale === "de" ? "de-DE" : "en-GB", {
+    day: "2-digit",
+    month: "2-digit",
+    year: "numeric",
+    hour: "2-digit",
+    minute: "2-digit",
+    hour12: false,
+  });
+}
+
 function fillMoneyTemplate(amount: string, options: MoneyFormatOptions): string {
   const currency = String(options.currency ?? "").trim() || "EUR";
   return currency === "EUR"

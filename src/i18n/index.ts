@@ -1,4 +1,4 @@
-export { currencySymbol, decimalSeparator, formatMoney, formatNumber } from "./format";
+export { currencySymbol, decimalSeparator, formatDateTime, formatMoney, formatNumber } from "./format";
 export {
   CUSTOM_LOCALE,
   DEFAULT_LOCALE,

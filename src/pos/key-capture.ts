@@ -8,11 +8,14 @@ const FIELDS = ["INPUT", "TEXTAREA", "SELECT"];
 
 /** Scanners type like keyboards: digits, then Enter. What is typed outside of any field belongs to the catalog. */
 export class KeyCapture {
-  /** Given by the catalog once it is there. */
-  catalog: CatalogSearchApi | null = null;
+  private catalog: CatalogSearchApi | null = null;
   private scannedDigits = "";
 
   constructor(private readonly state: PosState) {}
+
+  readonly connectCatalog = (catalog: CatalogSearchApi): void => {
+    this.catalog = catalog;
+  };
 
   /** Ahead of the page's own handlers: a scanner's Enter must not press the button that has the focus. */
   readonly attach = (): void => window.addEventListener("keydown", this.onKeyDown, { capture: true });

@@ -1,52 +1,104 @@
-import { useEffect, useState } from "react";
-import { StyleSheet, View } from "react-native";
+import { useLayoutEffect, useState } from "react";
+import { CustomLineItemDialog } from "../receipt/custom-line-dialog";
+import { ProductOptionsDialog } from "../receipt/product-options-dialog";
+import { collectOptionalProductOptions } from "../sales/line-operations";
 import type { ScreenNavigation } from "../shell/navigation";
-import { NotSetUp } from "../shell/not-set-up";
+import { AppSnackbar } from "../shell/widgets/app-snackbar";
 import { CatalogGrid } from "./catalog-grid";
 import { MainView } from "./main-view";
+import { EscPosBitmapOverlay, PaidReceiptOverlay } from "./paid-receipt-overlay";
+import { PosController, type PosHost } from "./pos-controller";
+import { ReceiptSideContent } from "./receipt-side-content";
+import { isCatalogFogged, isPaidReceiptViewed, isReportShown } from "./side-panels";
+import { StatusInfoDialog } from "./status-info-dialog";
+import { usePosState } from "./use-pos-state";
 
-/** What the app bar may ask of the sales screen. */
-export interface PosBodyApi {
-  openReconciliationHistory: () => void;
-  startCashDeposit: () => void;
-  startCashWithdrawal: () => void;
-}
+export type { PosBodyApi } from "./pos-controller";
 
-export interface PosBodyProps {
+export interface PosBodyProps extends PosHost {
   navigation: ScreenNavigation;
-  /** Called with null when the body goes. */
-  onBodyApi: (api: PosBodyApi | null) => void;
-  /** A checkout run is in flight. */
-  onPaymentActiveChange: (isActive: boolean) => void;
 }
 
-/** The catalog works; what is chosen there has no receipt to go to yet. */
-export function PosBody({ navigation, onPaymentActiveChange }: PosBodyProps) {
-  const [searchOpen, setSearchOpen] = useState(false);
-  useEffect(() => onPaymentActiveChange(false), [onPaymentActiveChange]);
+/** Receipt and catalog below the app bar. Each part draws again only for what it shows. */
+export function PosBody({ navigation, onBodyApi, onPaymentActiveChange }: PosBodyProps) {
+  const [pos] = useState(() => new PosController());
+  const [parts] = useState(() => ({
+    receiptSide: <ReceiptSideContent pos={pos} />,
+    catalog: <SalesCatalog pos={pos} navigation={navigation} />,
+  }));
+  const isFogged = usePosState(pos, isCatalogFogged);
+  const paidReceipt = usePosState(pos, (state) => (isPaidReceiptViewed(state) ? state.viewedReceipt : null));
+  const report = usePosState(pos, (state) => (isReportShown(state) ? state.reconReportImage : null));
+  const { back, print, goBack, printReport } = pos.panels;
+
+  // Ahead of the first paint, which then shows the receipt that was left open.
+  useLayoutEffect(
+    () => pos.start({ navigation, onBodyApi, onPaymentActiveChange }),
+    [pos, navigation, onBodyApi, onPaymentActiveChange],
+  );
+
+  const paper = { onPressIn: print.pressIn, onPressOut: print.pressOut };
   return (
-    <MainView
-      receiptSide={
-        <View style={styles.empty}>
-          <NotSetUp />
-        </View>
-      }
-      catalog={
-        <CatalogGrid
-          navigation={navigation}
-          searchOpen={searchOpen}
-          onToggleSearch={() => setSearchOpen((isOpen) => !isOpen)}
-          onSearchClose={() => setSearchOpen(false)}
-          onSearchApi={ignore}
-          onAddLineTilePress={ignore}
-          onCreateFromSearch={ignore}
-          onItemPress={ignore}
-        />
-      }
+    <>
+      <MainView
+        {...parts}
+        fog={isFogged}
+        onFogPress={goBack}
+        onFogPressIn={back.pressIn}
+        onFogPressOut={back.pressOut}
+        overFog={
+          paidReceipt ? (
+            <PaidReceiptOverlay receipt={paidReceipt} onPress={print.press} {...paper} />
+          ) : (
+            report && <EscPosBitmapOverlay image={report} onPress={printReport} {...paper} />
+          )
+        }
+      />
+      <SalesDialogs pos={pos} />
+      <StatusInfoDialog />
+    </>
+  );
+}
+
+function SalesCatalog({ pos, navigation }: { pos: PosController; navigation: ScreenNavigation }) {
+  const { keys, receipts } = pos;
+  const searchOpen = usePosState(pos, (state) => state.catalogSearchOpen);
+  return (
+    <CatalogGrid
+      navigation={navigation}
+      searchOpen={searchOpen}
+      onToggleSearch={keys.toggleSearch}
+      onSearchClose={keys.closeSearch}
+      onSearchApi={keys.connectCatalog}
+      onAddLineTilePress={receipts.openCustomLineDialog}
+      onCreateFromSearch={receipts.addUnknownItem}
+      onItemPress={receipts.addProduct}
     />
   );
 }
 
-const ignore = () => {};
-
-const styles = StyleSheet.create({ empty: { flex: 1, alignItems: "center", justifyContent: "center" } });
+function SalesDialogs({ pos }: { pos: PosController }) {
+  const { state, receipts } = pos;
+  const isCustomLineOpen = usePosState(pos, ({ customLineDialogOpen }) => customLineDialogOpen);
+  const product = usePosState(pos, ({ pendingOptionsProduct }) => pendingOptionsProduct);
+  const message = usePosState(pos, ({ snackbar }) => snackbar);
+  const [close] = useState(() => ({
+    customLine: () => state.set({ customLineDialogOpen: false }),
+    message: () => state.showMessage(""),
+  }));
+  return (
+    <>
+      <CustomLineItemDialog visible={isCustomLineOpen} onAdd={receipts.addCustomLine} onDismiss={close.customLine} />
+      <ProductOptionsDialog
+        visible={product !== null}
+        product={product}
+        options={product && collectOptionalProductOptions(product)}
+        onConfirm={receipts.confirmProductOptions}
+        onDismiss={receipts.dismissProductOptions}
+      />
+      <AppSnackbar visible={message !== ""} onDismiss={close.message}>
+        {message}
+      </AppSnackbar>
+    </>
+  );
+}

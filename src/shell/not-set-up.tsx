@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { onStatusDialogOpen, type StatusDialogName } from "../history/status-dialogs";
 import { navigateToSettings } from "./admin-gate";
 import type { SettingsSectionId } from "./settings/sections";
 import { Icon, type IconName, Text, useAppTheme } from "./widgets/kit";
@@ -24,10 +25,14 @@ export interface NotSetUpActionProps {
   title: string;
   testID: string;
   section?: SettingsSectionId;
+  /** By which other screens ask for the dialog. */
+  dialogName?: StatusDialogName;
+  /** Below the notice; given a way to close the dialog. */
+  renderActions?: (close: () => void) => ReactNode;
 }
 
 /** An icon of the app bar whose dialog holds only the notice. */
-export function NotSetUpAction({ icon, title, testID, section }: NotSetUpActionProps) {
+export function NotSetUpAction({ icon, title, testID, section, dialogName, renderActions }: NotSetUpActionProps) {
   const { colors } = useAppTheme();
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);
@@ -35,7 +40,19 @@ export function NotSetUpAction({ icon, title, testID, section }: NotSetUpActionP
     close();
     navigateToSettings(section);
   };
-  const body = <NotSetUp />;
+  useEffect(
+    () =>
+      onStatusDialogOpen((name) => {
+        if (name === dialogName) setIsOpen(true);
+      }),
+    [dialogName],
+  );
+  const body = (
+    <>
+      <NotSetUp />
+      {renderActions?.(close)}
+    </>
+  );
   return (
     <>
       <PosAppBarAction
