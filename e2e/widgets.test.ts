@@ -1,33 +1,13 @@
-import { type Browser, chromium, type Page } from "playwright-core";
-import { createServer, type ViteDevServer } from "vite";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { findAccessibilityFaults } from "./harness/axe";
+import { serveGallery } from "./harness/gallery";
 
-let server: ViteDevServer;
-let browser: Browser;
 let page: Page;
-
-beforeAll(async () => {
-  server = await createServer({
-    configFile: `${import.meta.dirname}/gallery/vite.config.ts`,
-    server: { port: 0, strictPort: false, hmr: false, watch: null },
-    logLevel: "error",
-  });
-  await server.listen();
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
-});
-
-afterEach(() => page?.close());
-
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
+const open = serveGallery();
 
 async function openGallery(query: string, width = 1280, height = 800): Promise<void> {
-  page = await browser.newPage({ viewport: { width, height } });
-  await page.goto(`${server.resolvedUrls!.local[0]}?${query}`);
-  await page.getByTestId("open").waitFor({ state: "attached" });
+  page = await open(query, { viewport: { width, height } });
 }
 
 const dialogs = () => page.locator("[role=dialog]").count();
@@ -99,8 +79,7 @@ test("every widget has a name and a valid role", async () => {
 });
 
 test("a till set to English never paints German", async () => {
-  page = await browser.newPage();
-  await page.addInitScript(() => {
+  page = await open("language=en", {}, () => {
     const seen = new Set<string>();
     Object.assign(window, { seenTexts: seen });
     new MutationObserver(() => seen.add(document.body?.textContent ?? "")).observe(document, {
@@ -109,7 +88,6 @@ test("a till set to English never paints German", async () => {
       characterData: true,
     });
   });
-  await page.goto(`${server.resolvedUrls!.local[0]}?language=en`);
   await page.getByText("Save", { exact: true }).waitFor();
   const texts = await page.evaluate(() => [...(window as unknown as { seenTexts: Set<string> }).seenTexts].join("\n"));
   expect(texts).toContain("Cancel");

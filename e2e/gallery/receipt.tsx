@@ -11,6 +11,8 @@ import { createOpenReceipt, setReceiptCustomer } from "../../src/sales/receipt-l
 import { roundUpSmoothTotalOnReceipt } from "../../src/sales/smoothing";
 import { resetTill } from "../../src/sales/testing";
 import type { Receipt } from "../../src/sales/types";
+import { elevateToAdmin } from "../../src/shell/admin-gate";
+import { saveAdminSettings } from "../../src/storage/settings/admin";
 
 const GOODS = [
   { name: "Roggenmischbrot mit Sonnenblumenkernen, geschnitten", price: 4.35, taxRate: 7 },
@@ -22,6 +24,7 @@ const GOODS = [
 
 function fillTill(lineCount: number, params: URLSearchParams): Receipt {
   resetTill();
+  if (params.has("pin")) saveAdminSettings({ adminPin: params.get("pin")!, requireAdminToCreateCustomer: true });
   upsertCustomers(
     Array.from({ length: Number(params.get("customers") ?? 400) }, (_, index) => ({
       _id: index,
@@ -31,15 +34,23 @@ function fillTill(lineCount: number, params: URLSearchParams): Receipt {
     })),
   );
   let receipt = createOpenReceipt();
+  const goods = params.has("price") ? [{ name: "Tee", price: Number(params.get("price")), taxRate: 7 }] : GOODS;
   for (let index = 0; index < lineCount; index++) {
-    receipt = addCustomLineToReceipt(receipt, { qty: 1, rebatePct: 0, ...GOODS[index % GOODS.length]! });
+    const rebatePct = Number(params.get("rebate") ?? 0);
+    receipt = addCustomLineToReceipt(receipt, { qty: 1, rebatePct, ...goods[index % goods.length]! });
   }
   if (params.has("customer")) receipt = setReceiptCustomer(receipt.id, "10007");
   const tseStart = { logTime: "2026-03-02T09:14:00" } as Receipt["tseStart"];
   return { ...receipt, tseStart, status: params.has("pending") ? "pending" : receipt.status };
 }
 
-/** A receipt on the real sales core, without the rest of the till: `lines`, `customer`, `pending`, `paying`. */
+// For tests: a dialog covers everything that could be pressed.
+Object.assign(window, { elevateToAdmin });
+
+/**
+ * A receipt on the real sales core, without the rest of the till: `lines`, all of them with `price` and `rebate` when
+ * given, `customer`, `pending`, `paying`; `pin` reserves new customers to the administrator.
+ */
 export function ReceiptScene({ params }: { params: URLSearchParams }) {
   const [receipt, setReceipt] = useState(() => fillTill(Number(params.get("lines") ?? 3), params));
   const [log, setLog] = useState<string[]>([]);

@@ -105,7 +105,7 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
         onPress={focusKeyboard}
         style={sizing.keypadWidth ? { width: sizing.keypadWidth, alignSelf: "flex-start" } : undefined}
       >
-        <View pointerEvents="none" aria-hidden>
+        <View pointerEvents="none" ref={makeInert}>
           <AppTextInput
             label={label}
             value={displayText}
@@ -117,6 +117,11 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
       {content}
     </View>
   );
+}
+
+/** A button must hold nothing that can take the focus itself. */
+function makeInert(view: View | null): void {
+  if (view) (view as unknown as HTMLElement).inert = true;
 }
 
 const styles = StyleSheet.create({

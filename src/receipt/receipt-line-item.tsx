@@ -201,7 +201,16 @@ function LineTotals({ line }: { line: ShownLine }) {
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: "row", alignItems: "center", gap: 12, paddingHorizontal: 12, paddingVertical: 8 },
+  row: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 12,
+    paddingHorizontal: 12,
+    paddingVertical: 8,
+    // The browser lays out and paints only rows in sight.
+    contentVisibility: "auto",
+    containIntrinsicSize: "auto 46px",
+  } as ViewStyle,
   thumbnail: { width: 40, height: 40, borderRadius: 8, alignItems: "center", justifyContent: "center" },
   description: { flex: 1, minWidth: 0, gap: 2 },
   name: { hyphens: "auto" } as TextStyle,

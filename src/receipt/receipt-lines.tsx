@@ -1,4 +1,4 @@
-import { type ReactNode, use, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, use, useLayoutEffect, useRef, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { readProductUris } from "../sales/picture-uris";
@@ -40,7 +40,8 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
     const index = lines.findIndex((line) => line.id === change?.lineId);
     if (change?.kind === "bump" && index < lines.length - 1) {
       isEndWanted.current = false;
-      if (scrolls) scrollToCentre(scrollView.current, rows.current, index);
+      const row = (rows.current as unknown as HTMLElement).children[index];
+      if (scrolls && row) scrollToCentre(getArea(scrollView), row);
     } else if (change || lines.length > oldLines.length) isEndWanted.current = true;
     if (change) setFlash(({ token }) => ({ ...change, token: token + 1 }));
     else if (lines.length === 0) setFlash(({ token }) => ({ token }));
@@ -79,7 +80,8 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
       style={styles.scroll}
       keyboardShouldPersistTaps="handled"
       onContentSizeChange={() => {
-        if (isEndWanted.current) scrollView.current?.scrollToEnd({ animated: true });
+        const area = getArea(scrollView);
+        if (isEndWanted.current) scrollTo(area, () => area.scrollHeight);
         isEndWanted.current = false;
       }}
     >
@@ -100,12 +102,26 @@ function preloadPictures(lines: readonly ReceiptLine[]): void {
   }
 }
 
-function scrollToCentre(scrollView: ScrollView | null, rows: View | null, index: number): void {
-  const area = scrollView?.getScrollableNode() as HTMLElement | undefined;
-  const row = (rows as unknown as HTMLElement | null)?.children[index] as HTMLElement | undefined;
-  if (!area || !row) return;
-  const top = row.getBoundingClientRect().top - area.getBoundingClientRect().top + area.scrollTop;
-  area.scrollTo({ top: top - (area.clientHeight - row.offsetHeight) / 2, behavior: "smooth" });
+const getArea = (view: RefObject<ScrollView | null>) => view.current!.getScrollableNode() as HTMLElement;
+
+function scrollToCentre(area: HTMLElement, row: Element): void {
+  scrollTo(area, () => {
+    const [areaBox, rowBox] = [area.getBoundingClientRect(), row.getBoundingClientRect()];
+    return area.scrollTop + rowBox.top - areaBox.top - (areaBox.height - rowBox.height) / 2;
+  });
+}
+
+/**
+ * Glides over the last screenful only: the cashier waits for the line. Rows that were never in sight have estimated
+ * heights, so the goal may move on the way.
+ */
+function scrollTo(area: HTMLElement, getTop: () => number, triesLeft = 4): void {
+  const top = Math.min(Math.max(0, getTop()), area.scrollHeight - area.clientHeight);
+  const distance = top - area.scrollTop;
+  if (Math.abs(distance) < 1 || triesLeft === 0) return;
+  if (Math.abs(distance) > area.clientHeight) area.scrollTop = top - Math.sign(distance) * area.clientHeight;
+  area.addEventListener("scrollend", () => scrollTo(area, getTop, triesLeft - 1), { once: true });
+  area.scroll({ top, behavior: "smooth" });
 }
 
 const styles = StyleSheet.create({

@@ -1,0 +1,154 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { findAccessibilityFaults } from "./harness/axe";
+import { serveGallery } from "./harness/gallery";
+
+const openGallery = serveGallery();
+const openReceipt = (query: string, options = {}) => openGallery(`scene=receipt&${query}`, options);
+
+const SCROLL = { timeout: 5000 };
+
+/** What the panel asked of its screen, one request a line. */
+const readLog = async (page: Page) => ((await page.getByTestId("log").textContent()) ?? "").split("\n");
+
+const pressKeys = async (page: Page, keys: string, press: "click" | "tap") => {
+  for (const key of keys)
+    await page.getByRole("button", { name: key === "," ? "Dezimalkomma" : key, exact: true })[press]();
+};
+
+// A rebate leaves 1.012, and a cashier can't be asked for more than the 1.01 on the screen.
+test.each<{ how: string; enter: (page: Page, keys: string) => Promise<void> }>([
+  { how: "mouse", enter: (page, keys) => pressKeys(page, keys, "click") },
+  { how: "touch", enter: (page, keys) => pressKeys(page, keys, "tap") },
+  { how: "keyboard", enter: (page, keys) => page.keyboard.type(keys) },
+])("cash given by $how is compared to the cent", async ({ how, enter }) => {
+  const page = await openReceipt("lines=1&price=1.15&rebate=12", { hasTouch: how === "touch" });
+  const press = (testId: string) => page.getByTestId(testId)[how === "touch" ? "tap" : "click"]();
+  const dialog = page.getByTestId("dialog-cash-checkout");
+  const complete = page.getByTestId("dialog-cash-checkout-complete");
+  await press("receipt-action-cash");
+  expect(await complete.isEnabled()).toBe(true);
+  await enter(page, "1");
+  expect(await complete.isEnabled()).toBe(false);
+  await dialog.getByText("—").waitFor();
+  await enter(page, ",01");
+  expect(await complete.isEnabled()).toBe(true);
+  await enter(page, "9");
+  await dialog.getByRole("button", { name: "Preis löschen" }).click();
+  await enter(page, "20");
+  await dialog.getByText("18,99 €").waitFor();
+  await press("dialog-cash-checkout-complete");
+  expect(await dialog.count()).toBe(0);
+  await expect
+    .poll(async () => (await readLog(page)).slice(-3))
+    .toEqual([
+      '"display" {"visible":true,"total":1.01,"amountGiven":20,"change":18.99}',
+      '"cash" 20',
+      '"display" {"visible":false}',
+    ]);
+});
+
+test("each change of a line goes to the receipt at once; without a price key it stays unpriced", async () => {
+  const page = await openReceipt("lines=4");
+  const line = page.getByRole("button", { name: "Geschenkkorb nach Wunsch bearbeiten" });
+  await line.click();
+  await page.keyboard.type("x");
+  await page.getByRole("button", { name: "menge verringern" }).click();
+  await page.getByRole("button", { name: "menge erhöhen" }).click();
+  await page.getByRole("button", { name: "rabatt erhöhen" }).click();
+  await page.keyboard.type("25");
+  await page.getByRole("radio", { name: "7 Prozent Steuer" }).click();
+  await page.getByTestId("receipt-line-name").fill("");
+  await page.getByText("Bitte einen Namen eingeben.").waitFor();
+  await page.getByTestId("receipt-line-name").fill("Korb");
+  const patches = (await readLog(page)).map((entry) => JSON.parse(entry.replace('"update" ', "")));
+  expect(patches).toEqual([
+    { qty: -1 },
+    { qty: 1 },
+    { rebatePct: 1 },
+    { price: 2 },
+    { price: 25 },
+    { taxRate: 7 },
+    { name: "" },
+    { name: "Korb" },
+  ]);
+  await page.getByTestId("dialog-receipt-line-close").click();
+  await page.getByRole("button", { name: "Korb bearbeiten" }).getByText("24,75 €", { exact: true }).waitFor();
+});
+
+test("a free line starts the same each time, with the name ready to be typed over", async () => {
+  const page = await openReceipt("lines=0");
+  for (const name of ["  Strauß ", ""]) {
+    await page.getByTestId("free").click();
+    const field = page.getByTestId("receipt-line-name");
+    expect(await field.inputValue()).toBe("Artikel");
+    await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
+    await field.fill(name);
+    await page.getByTestId("price-editor-keyboard").pressSequentially("12,5");
+    const add = page.getByTestId("dialog-custom-line-add");
+    if (name) await add.click();
+    else expect(await add.isEnabled()).toBe(false);
+  }
+  await page.getByTestId("dialog-custom-line-close").click();
+  expect(await page.getByRole("button", { name: "Strauß bearbeiten", exact: true }).textContent()).toContain("12,50");
+});
+
+test("options come in the order of the list, whatever was ticked first", async () => {
+  const page = await openReceipt("lines=0");
+  await page.getByTestId("options").click();
+  for (const row of [1, 2, 0, 2]) await page.getByTestId(`product-option-row-${row}`).click();
+  await page.getByTestId("dialog-product-options-confirm").click();
+  expect(await readLog(page)).toEqual(['["Hafermilch","Espresso-Shot"]']);
+  await page.getByTestId("options").click();
+  expect(await page.getByRole("checkbox", { checked: true }).count()).toBe(0);
+});
+
+test("a listed customer can be chosen by anybody, a new number only by the administrator", async () => {
+  const page = await openReceipt("lines=1&pin=1234&customers=5000");
+  const search = page.getByTestId("assign-customer-search");
+  const assignTyped = page.getByTestId("dialog-assign-customer-typed");
+  await page.getByTestId("receipt-assign-customer").click();
+  await search.fill(" 14321 NOWAK ");
+  expect(await page.getByTestId("dialog-assign-customer").getByText("·").count()).toBe(0);
+  await search.fill("14322 nowak zof");
+  await page.getByRole("button", { name: "Zofia Nowak · 14322" }).click();
+  await page.getByText("Kunde 14322").waitFor();
+
+  await page.getByTestId("receipt-assign-customer").click();
+  await search.fill(" N-1 ");
+  expect(await assignTyped.isEnabled()).toBe(false);
+  await page.evaluate(() => (window as unknown as { elevateToAdmin: (pin: string) => void }).elevateToAdmin("1234"));
+  await assignTyped.click();
+  await page.getByText("Kunde N-1").waitFor();
+
+  await page.getByTestId("receipt-assign-customer").click();
+  const deliver = page.getByTestId("dialog-deliver-invoice");
+  await deliver.click({ delay: 1200 });
+  await deliver.click();
+  expect(await readLog(page)).toEqual(['"invoice"']);
+});
+
+test("a new line comes into sight on a long receipt, above the total", async () => {
+  const page = await openReceipt("lines=200");
+  await page.getByTestId("add").click();
+  const [line, total] = [page.locator("[data-testid^=receipt-line-]").last(), page.getByTestId("receipt-total-smooth")];
+  await expect
+    .poll(async () => {
+      const [lineBox, totalBox] = [await line.boundingBox(), await total.boundingBox()];
+      return lineBox!.y > 0 && lineBox!.y + lineBox!.height <= totalBox!.y;
+    }, SCROLL)
+    .toBe(true);
+});
+
+test("panel and dialogs can be used without seeing them", async () => {
+  const page = await openReceipt("lines=5&customer");
+  const check = async (what: string) => expect(await findAccessibilityFaults(page), what).toEqual([]);
+  await check("panel");
+  for (const testId of ["receipt-action-cash", "receipt-assign-customer", "free", "options"]) {
+    await page.getByTestId(testId).click();
+    await check(testId);
+    await page.keyboard.press("Escape");
+  }
+  await page.getByRole("button", { name: "Laugenbrezel bearbeiten" }).click();
+  await check("line");
+});
