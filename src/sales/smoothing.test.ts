@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from "vitest";
+import { addCustomLineToReceipt } from "./line-operations";
 import { getReceipt } from "./receipt-queries";
+import { startReturnReceiptFrom } from "./returns";
 import * as smoothing from "./smoothing";
-import { openReceiptWith, resetTill } from "./testing";
+import { openReceiptWith, payCash, resetTill } from "./testing";
 
 beforeEach(resetTill);
 
@@ -31,4 +33,14 @@ test("an edited line and a free line of the same name count as smoothing", () =>
     { qty: 1, price: 1.3, rebatePct: 0, taxRate: 0 },
   ]);
   expect(smoothing.resetSmoothTotal(receipt)?.lines).toEqual([]);
+});
+
+test("smoothing that is given back stays a return when goods are sold in exchange", () => {
+  const sold = payCash(smoothing.roundUpSmoothTotalOnReceipt(openReceiptWith({ price: 1.35 }))!);
+  const returned = startReturnReceiptFrom(sold);
+  const exchange = addCustomLineToReceipt(returned, { name: "Kaffee", price: 5.2, qty: 1, rebatePct: 0, taxRate: 19 });
+  const rounded = smoothing.roundUpSmoothTotalOnReceipt(exchange)!;
+  expect(rounded.total).toBe(4);
+  expect(rounded.lines.slice(0, 2)).toEqual(returned.lines);
+  expect(smoothing.resetSmoothTotal(rounded)?.lines).toEqual(exchange.lines);
 });

@@ -9,6 +9,7 @@ import {
   toCents,
   toNumber,
 } from "./money";
+import { isReturnLine } from "./return-limits";
 import type { Receipt, ReceiptLine } from "./types";
 
 /** In every language: lines without the mark are recognised by this name. */
@@ -17,7 +18,8 @@ export const SMOOTH_TOTAL_LINE_NAME = "Summe glätten";
 export const SMOOTH_COIN_AMOUNTS = [0.5, 1, 2] as const;
 
 export function isSmoothTotalLine(line: ReceiptLine | null | undefined): boolean {
-  if (!line) return false;
+  // Rewriting a line that comes back would let it be returned once more.
+  if (!line || isReturnLine(line)) return false;
   if (line.isSmoothTotal === true) return true;
   const isBlank = (value: unknown) => String(value ?? "").trim() === "";
   return isBlank(line.productId) && isBlank(line.sku) && String(line.name ?? "").trim() === SMOOTH_TOTAL_LINE_NAME;
