@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { store } from "../storage/app-store";
 import { getDatabase } from "../storage/database";
 import { startCashMovementReceipt } from "./cash-movements";
@@ -30,6 +30,14 @@ test("a second press gets the same closing, the next day its own", async () => {
   expect((await Promise.all(presses)).map((closing) => closing.id)).toEqual(presses.map(() => id));
   expect((await reconciliation.createReconciliation()).id).toBe(id + 1);
   expect((await reconciliation.getLastReconciliation())?.id).toBe(id + 1);
+});
+
+test("a closing that is stored is a success, whatever fails afterwards", async () => {
+  vi.spyOn(getDatabase(), "executeAsync").mockRejectedValueOnce(new Error("no answer"));
+  vi.spyOn(console, "error").mockImplementationOnce(() => {});
+  const { id } = await reconciliation.createReconciliation();
+  expect((await reconciliation.getLastReconciliation())?.id).toBe(id);
+  vi.restoreAllMocks();
 });
 
 test("figures of a closing", async () => {

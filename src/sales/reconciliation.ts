@@ -59,7 +59,8 @@ async function closeDay(): Promise<Reconciliation> {
   ]);
   const row = inserted?.rows.item(0);
   if (!row) throw Object.assign(new Error(RECONCILIATION_BLOCKED), { code: RECONCILIATION_BLOCKED });
-  await refreshReportDue();
+  // The day is closed: a failure here must not send the cashier back for a second, empty closing.
+  await refreshReportDue().catch((error) => console.error("[Reconciliation] due date not read:", error));
   // The statements hold the page; presses made meanwhile arrive only after this turn.
   await new Promise((resolve) => setTimeout(resolve));
   return { id: Number(row.id), createdAt };
