@@ -28,14 +28,18 @@ export type SetCheckoutState = (
   change: CheckoutStatePatch | ((previous: CheckoutScreenState) => CheckoutStatePatch),
 ) => void;
 
-export function paidReceiptPatch(receiptId: string, paidReceipt: Receipt | null): CheckoutStatePatch {
+export function paidReceiptPatch(
+  previous: CheckoutScreenState,
+  receiptId: string,
+  paidReceipt: Receipt | null,
+): CheckoutStatePatch {
   return {
     checkoutInFlight: null,
     checkoutBusy: null,
     cashCheckoutDisplay: null,
     cardCheckoutDisplayActive: false,
     paidReceiptPreviewId: receiptId,
-    parkedCount: countParkedReceipts(),
+    parkedCount: readParkedCount(previous),
     lastReceiptId: receiptId,
     hasReceiptsSinceReconciliation: true,
     lastReceiptOpen: true,
@@ -56,7 +60,7 @@ export function applyPaidReceiptState({
 }): void {
   const id = String(receiptId);
   setState((previous) => ({
-    ...paidReceiptPatch(id, paidReceipt),
+    ...paidReceiptPatch(previous, id, paidReceipt),
     ...(isActive(previous, id) ? { activeReceipt: null } : {}),
   }));
 }
@@ -69,7 +73,7 @@ export function applyPollingStart(setState: SetCheckoutState, receiptId: string)
     activeReceipt: isActive(previous, receiptId)
       ? readAgain(previous.activeReceipt, receiptId)
       : previous.activeReceipt,
-    parkedCount: countParkedReceipts(),
+    parkedCount: readParkedCount(previous),
   }));
 }
 
@@ -82,12 +86,21 @@ export function applyEndedCardRun(setState: SetCheckoutState, receiptId: string)
     activeReceipt: isActive(previous, receiptId)
       ? readAgain(previous.activeReceipt, receiptId)
       : previous.activeReceipt,
-    parkedCount: countParkedReceipts(),
+    parkedCount: readParkedCount(previous),
   }));
 }
 
 export function isActive({ activeReceipt }: CheckoutScreenState, receiptId: string): boolean {
   return activeReceipt !== null && String(activeReceipt.id) === String(receiptId);
+}
+
+/** A count that can't be read must not keep the screen from leaving a checkout. */
+export function readParkedCount({ parkedCount }: CheckoutScreenState): number {
+  try {
+    return countParkedReceipts();
+  } catch {
+    return parkedCount;
+  }
 }
 
 /** The stored receipt, or what was known before when it can't be read. */

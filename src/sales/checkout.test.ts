@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { getDatabase } from "../storage/database";
 import { startCashMovementReceipt } from "./cash-movements";
 import * as checkout from "./checkout";
 import type { CheckoutScreenState } from "./checkout-state";
@@ -11,6 +12,7 @@ import { openReceiptWith, resetTill } from "./testing";
 import type { Receipt } from "./types";
 
 beforeEach(resetTill);
+afterEach(() => vi.restoreAllMocks());
 
 function screenWith(activeReceipt: Receipt) {
   let state = { activeReceipt, checkoutBusy: null, checkoutInFlight: null } as CheckoutScreenState;
@@ -60,6 +62,21 @@ describe("cash", () => {
     await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 10 });
     expect(screen.messages).toEqual(["TSE-Fehler"]);
     expect(screen.state().viewedReceipt).toMatchObject({ status: "paid", paymentMethod: "cash" });
+  });
+
+  test("a database that stops answering gives the receipt back instead of locking the screen", async () => {
+    const receipt = openReceiptWith({});
+    registerSalesServices({
+      finishTseTransaction: async () => {
+        vi.spyOn(getDatabase(), "execute").mockImplementation(() => {
+          throw new Error("no answer");
+        });
+      },
+    });
+    const screen = screenWith(receipt);
+    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 10 });
+    expect(screen.messages).toEqual(["no answer"]);
+    expect(screen.state()).toMatchObject({ activeReceipt: receipt, checkoutBusy: null });
   });
 
   test("changes made while it is being signed are refused, not lost", async () => {

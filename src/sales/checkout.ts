@@ -8,6 +8,7 @@ import {
   type CheckoutScreenState,
   paidReceiptPatch,
   readAgain,
+  readParkedCount,
   type SetCheckoutState,
 } from "./checkout-state";
 import { receiptWriteArgs } from "./line-operations";
@@ -20,7 +21,6 @@ import {
   roundToCents,
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
-import { countParkedReceipts, getReceipt } from "./receipt-queries";
 import { assertReturnsWithinSold } from "./return-limits";
 import { holdReceiptForCheckout } from "./running-checkouts";
 import { type CardPaymentResult, getSalesServices } from "./services";
@@ -126,7 +126,7 @@ export async function checkoutActiveReceipt(
     });
     if (!isCurrentRun()) return { superseded: true };
     const receiptId = String(result?.receiptId ?? receipt.id);
-    applyPaidReceiptState({ receiptId, setState, paidReceipt: getReceipt(receiptId) });
+    applyPaidReceiptState({ receiptId, setState, paidReceipt: readAgain(null, receiptId) });
     showMessage(t("checkout.paymentSuccessful", "Payment successful"));
     return result;
   } catch (error) {
@@ -198,12 +198,12 @@ async function completeCheckout(
     services.enqueueReceiptBackup(paidReceipt);
     void services.requestOrderUpload().catch(() => {});
   } catch (error) {
-    setState({
+    setState((previous) => ({
       checkoutInFlight: null,
       checkoutBusy: null,
       cashCheckoutDisplay: null,
-      parkedCount: countParkedReceipts(),
-    });
+      parkedCount: readParkedCount(previous),
+    }));
     showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
   } finally {
     release();
@@ -219,12 +219,12 @@ export async function executeRecheckActiveReceipt(
     const result = await getSalesServices().recheckCardPayment(requestedId, {
       signal,
       onReceiptSwitch: (receipt) => {
-        setState({
+        setState((previous) => ({
           activeReceipt: receipt,
           allReceiptsOpen: false,
           lastReceiptOpen: false,
-          parkedCount: countParkedReceipts(),
-        });
+          parkedCount: readParkedCount(previous),
+        }));
         showMessage(
           t("checkout.readerProcessingReceipt", "Reader is processing receipt {{receiptId}}", {
             receiptId: receipt.id,
@@ -235,7 +235,8 @@ export async function executeRecheckActiveReceipt(
     });
     if (!isCurrentRun()) return { superseded: true };
     const paidId = String(result?.receiptId ?? requestedId);
-    setState({ ...paidReceiptPatch(paidId, getReceipt(paidId)), activeReceipt: null });
+    const paidReceipt = readAgain(null, paidId);
+    setState((previous) => ({ ...paidReceiptPatch(previous, paidId, paidReceipt), activeReceipt: null }));
     showMessage(t("checkout.paymentSuccessful", "Payment successful"));
     return result;
   } catch (error) {
