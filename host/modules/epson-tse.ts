@@ -5,6 +5,8 @@ import { MAX_REQUEST_BYTES } from "./epson-device-wire";
 /** The printer accepts no shorter and no longer limits. */
 const MIN_TIMEOUT_MS = 100;
 const MAX_TIMEOUT_MS = 120_000;
+/** A connection locks the printer's TSE for other tills. The till's polls come more often than this. */
+const IDLE_LIMIT_MS = 30_000;
 
 /** Customers wait for these; an export waits for everything else. Every other function stands between. */
 const SALE_PRIORITY: Record<string, number> = {
@@ -28,6 +30,7 @@ interface Printer {
   jobs: Job[];
   isWorking: boolean;
   session?: DeviceSession;
+  idleTimer?: ReturnType<typeof setTimeout>;
 }
 
 function fail(message: string, code: string): Error {
@@ -46,7 +49,7 @@ function prepareRequest(requestJson: string): { functionName: string; text: stri
   return { functionName: String(request.function), text };
 }
 
-export function createEpsonTseModule(): EpsonTseModule {
+export function createEpsonTseModule({ idleLimitMs = IDLE_LIMIT_MS } = {}): EpsonTseModule {
   const printers = new Map<string, Printer>();
 
   function printerAt(host: string, port: number): Printer {
@@ -59,8 +62,21 @@ export function createEpsonTseModule(): EpsonTseModule {
   async function work(printer: Printer): Promise<void> {
     if (printer.isWorking) return;
     printer.isWorking = true;
+    clearTimeout(printer.idleTimer);
     for (let job = printer.jobs.shift(); job; job = printer.jobs.shift()) await job.run();
     printer.isWorking = false;
+    if (printer.session?.isOpen())
+      printer.idleTimer = setTimeout(() => release(printer).catch(() => {}), idleLimitMs).unref();
+  }
+
+  /** Takes its turn, so that no request under way loses its answer. */
+  function release(printer: Printer): Promise<boolean> {
+    return enqueue(printer, DEFAULT_PRIORITY, Date.now() + MAX_TIMEOUT_MS, async () => {
+      const isClosing = printer.session?.isOpen() ?? false;
+      await printer.session?.close();
+      printer.session = undefined;
+      return isClosing;
+    });
   }
 
   function enqueue<Result>(
@@ -128,14 +144,7 @@ export function createEpsonTseModule(): EpsonTseModule {
 
     async closeSession(host, port) {
       const printer = printerAt(host, port);
-      if (!printer.session?.isOpen()) return false;
-      // Takes its turn, so that no request under way loses its answer.
-      return enqueue(printer, DEFAULT_PRIORITY, Date.now() + MAX_TIMEOUT_MS, async () => {
-        const isClosing = printer.session?.isOpen() ?? false;
-        await printer.session?.close();
-        printer.session = undefined;
-        return isClosing;
-      });
+      return printer.session?.isOpen() ? release(printer) : false;
     },
   };
 }

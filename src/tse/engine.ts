@@ -43,7 +43,7 @@ export interface TseRefreshResult {
   skipped?: true;
   ok?: boolean;
   source?: "cloud" | "epson";
-  reason?: "not-configured" | "in-flight" | "no-printer-or-transport" | "printer-offline" | "tse-unavailable";
+  reason?: "not-configured" | "in-flight" | "printer-offline" | "tse-unavailable";
   snapshot?: EpsonTseSnapshot;
 }
 
@@ -203,7 +203,7 @@ export class TseEngine {
     if (!probe.printerReachable || !probe.tseAvailable || !probe.snapshot) {
       this.lastEpsonTarget = null;
       const isOffline = !probe.printerReachable;
-      const code = probe.code || (isOffline ? "CONNECT_FAILED" : "DEVICE_OPEN_ERROR");
+      const { code } = probe;
       const printerName = isUsb ? `USB printer ${target.host}` : `Printer ${target.host}:${target.port}`;
       const trouble = isOffline
         ? `${printerName} unreachable (${code})`
@@ -244,13 +244,15 @@ export class TseEngine {
     return { ok: true, source: "epson", snapshot };
   }
 
-  /** Reading the certificate takes the printer seconds, so it is read once for each TSE. */
+  /** Reading the certificate takes the printer seconds, so it is read once for each TSE; the next poll reads that of a new one. */
   private completeCertificate(snapshot: EpsonTseSnapshot): EpsonTseSnapshot {
     const { serial, leafCertificate, brand, bsiModuleCert, certIssuer } = snapshot;
     if (leafCertificate) {
       this.certificate = { serial, fields: { leafCertificate, brand, bsiModuleCert, certIssuer } };
+    } else if (this.certificate?.serial !== serial) {
+      this.certificate = null;
     }
-    return { ...snapshot, ...(this.certificate?.serial === serial ? this.certificate.fields : {}) };
+    return { ...snapshot, ...this.certificate?.fields };
   }
 
   private async backfill(poll: Poll): Promise<void> {

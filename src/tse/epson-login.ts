@@ -197,12 +197,8 @@ export function formatUtcIsoSeconds(date = new Date()): string {
   return date.toISOString().replace(/\.\d+Z$/, "Z");
 }
 
-/** Sets the TSE's clock. The time admin stays logged in, which the following transactions need. */
-export async function epsonSyncTime(
-  endpoint: EpsonEndpoint,
-  login: TimeAdminLogin,
-  date = new Date(),
-): Promise<JsonRecord> {
+/** Sets the TSE's clock, to the time after the login unless told otherwise. The time admin stays logged in for the following transactions. */
+export async function epsonSyncTime(endpoint: EpsonEndpoint, login: TimeAdminLogin, date?: Date): Promise<JsonRecord> {
   await epsonAuthenticateTimeAdmin(endpoint, login);
   return epsonOperate(endpoint, "UpdateTime", {
     userId: login.clientId.trim(),

@@ -4,10 +4,15 @@ import { type PrinterTsePeer, startPrinterTse } from "../../peers/printer-tse";
 import { createPrinterUnit, type PrinterUnitOptions } from "../../peers/tse/printer-unit";
 import { setDeployment } from "../platform/deployment";
 import { getPlatform, installPlatform } from "../platform/platform";
-import { getTseSettings } from "../storage/settings/tse";
+import { getTseSettings, saveTseSettings } from "../storage/settings/tse";
 import { PRINTER_KEYS, setSetting } from "../storage/settings-store";
 import { tseEngine } from "./engine";
-import { clearCachedEpsonSecretKeys, epsonEnsureClientRegistered, getCachedEpsonSecretKey } from "./epson-login";
+import {
+  clearCachedEpsonSecretKeys,
+  epsonEnsureClientRegistered,
+  epsonSyncTime,
+  getCachedEpsonSecretKey,
+} from "./epson-login";
 import { epsonOperate } from "./epson-requests";
 import { probePrinterForEpsonTse } from "./epson-snapshot";
 import { epsonStartTransaction } from "./epson-transactions";
@@ -114,6 +119,38 @@ test("a request that can't be sent in time is given up unsent", async () => {
   await expect(epsonOperate(printer, "SetUp", {}, 150)).rejects.toThrow("not sent");
   await poll;
   expect(printer.calls).toEqual(["GetStorageInfo"]);
+});
+
+test("a connection that nobody uses any more gives the TSE back to other tills", async () => {
+  await plugIn(SET_UP);
+  const till = createEpsonTseModule({ idleLimitMs: 30 });
+  await till.probe(printer.host, printer.port, 500);
+  expect(await createEpsonTseModule().probe(printer.host, printer.port, 500)).toMatchObject({ tseAvailable: true });
+});
+
+test("the TSE's clock is set to the time after the login, however long that took", async () => {
+  await plugIn(SET_UP);
+  vi.useFakeTimers({ toFake: ["Date"], now: 0 });
+  const operate = vi.fn(async (_host: string, _port: number, request: string) => {
+    vi.setSystemTime(Date.now() + 5_000);
+    return JSON.stringify({ result: "EXECUTION_OK", output: { challenge: "c", request } });
+  });
+  installPlatform({ ...getPlatform(), modules: { EpsonTseModule: { ...createEpsonTseModule(), operate } } });
+  const output = await epsonSyncTime(printer, CLIENT);
+  vi.useRealTimers();
+  expect(output.request).toContain('"newDateTime":"1970-01-01T00:00:10Z"');
+});
+
+test("another TSE in the same printer is shown with its own certificate", async () => {
+  const { port } = await plugIn(SET_UP);
+  saveTseSettings({ tseMode: "epson", epsonPort: String(port) });
+  await tseEngine.refresh();
+  await printer.close();
+  const unit = createPrinterUnit(SET_UP);
+  printer = await startPrinterTse({ unit, port });
+  // The first finds the old connection closed, the second the new TSE.
+  for (let polls = 0; polls < 3; polls++) await tseEngine.refresh().catch(() => {});
+  expect(tseEngine.getStatus().leafCertificate).toBe(unit.signing.certificatePem);
 });
 
 test("the probe tells a printer that is off from one whose TSE another till holds", async () => {
