@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { getPrinterSettings } from "../storage/settings/printer";
 import { getActiveTseType, getTsePrinterHost, getTseSettings, type TseSettings } from "../storage/settings/tse";
 import { finishTseTransaction, startTseTransaction } from "./cloud-client";
@@ -5,11 +6,23 @@ import type { TimeAdminLogin } from "./epson-login";
 import type { EpsonEndpoint } from "./epson-requests";
 import { epsonFinishTransaction, epsonStartTransaction, type TransactionData } from "./epson-transactions";
 import type { TseFinishResult, TseStartResult } from "./types";
+import { toText } from "./values";
 
 /** The TSE that signs at this moment, with the till's stored credentials. */
 export interface ActiveTse {
   start(externalTransactionId: string, data?: TransactionData): Promise<TseStartResult>;
-  finish(transactionNumber: string, data: TransactionData): Promise<TseFinishResult>;
+  finish(transactionNumber: string, data: TransactionData): Promise<SignedFinish>;
+}
+
+export type SignedFinish = TseFinishResult & { signatureValue: string };
+
+/** An empty answer, or a page that something on the way sent instead, must not pass for a signature. */
+function requireSignature(finish: TseFinishResult): SignedFinish {
+  const signatureValue = (toText(finish.signatureValue) || toText(finish.signature)).trim();
+  if (!signatureValue) {
+    throw new Error(t("tse.customSigMissingSignature", "TSE response did not include a signature."));
+  }
+  return { ...finish, signatureValue };
 }
 
 export function getEpsonEndpoint(tse: TseSettings = getTseSettings()): EpsonEndpoint {
@@ -28,11 +41,13 @@ export function getActiveTse(clientId = getTseSettings().cashRegisterId): Active
     const login = { ...getTimeAdminLogin(tse), clientId };
     return {
       start: (_externalTransactionId, data) => epsonStartTransaction(endpoint, login, data),
-      finish: (transactionNumber, data) => epsonFinishTransaction(endpoint, login, transactionNumber, data),
+      finish: async (transactionNumber, data) =>
+        requireSignature(await epsonFinishTransaction(endpoint, login, transactionNumber, data)),
     };
   }
   return {
     start: (externalTransactionId, data) => startTseTransaction(tse, clientId, externalTransactionId, data),
-    finish: (transactionNumber, data) => finishTseTransaction(tse, clientId, transactionNumber, data),
+    finish: async (transactionNumber, data) =>
+      requireSignature(await finishTseTransaction(tse, clientId, transactionNumber, data)),
   };
 }

@@ -12,7 +12,8 @@ import {
   finishTseTransaction,
   startTseTransaction,
 } from "./cloud-client";
-import { isTseNotOpenTransactionError } from "./receipt-signing";
+import { isTseNotOpenTransactionError, retryReceiptTseFinish } from "./receipt-signing";
+import { openSignableReceipt, sell } from "./testing";
 
 let peer: CloudTsePeer;
 let binding: BindRequest;
@@ -86,6 +87,13 @@ test("a transaction that the service doesn't hold is told apart from other failu
   peer.setFaults({ failStatus: 500 });
   const outage = await finishTseTransaction(getTseSettings(), "KASSE-1", "77", {}).catch((error) => error);
   expect(isTseNotOpenTransactionError(outage)).toBe(false);
+});
+
+test("a page that stands in for the service passes for no signature", async () => {
+  const receipt = await openSignableReceipt();
+  peer.setFaults({ failStatus: 200, times: 1 });
+  expect((await sell(receipt)).tseFinish).toBeNull();
+  expect((await retryReceiptTseFinish(receipt.id)).tseFinish?.signatureValue).toBeTruthy();
 });
 
 test("an answer that stalls after its head ends at the time limit", async () => {

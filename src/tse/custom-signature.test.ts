@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { verifyQrText } from "../../peers/tse/verify-qr-text";
 import { peekNextReceiptId } from "../sales/receipt-lifecycle";
+import { loadOpenReceipt } from "../sales/receipt-queries";
 import { resetTill } from "../sales/testing";
+import { getDatabase } from "../storage/database";
 import { signCustomTseProcess } from "./custom-signature";
 import { tseEngine } from "./engine";
 import { type BoundTse, bindPrinterTse, qrTextOf } from "./testing";
@@ -35,10 +37,18 @@ test("a free text is signed on one line and kept in a paid receipt of 0.00", asy
   expect(verifyQrText(qrTextOf(result.receiptId))).toBe(true);
 });
 
-test("a signing that fails uses up no receipt number", async () => {
+test("a signing that fails uses up no receipt number and leaves no receipt", async () => {
   const nextId = peekNextReceiptId();
+  getDatabase().execute(
+    "CREATE TRIGGER refuse BEFORE UPDATE ON receipts WHEN new.status = 'paid' BEGIN SELECT RAISE(ABORT, 'full'); END",
+  );
+  await expect(signCustomTseProcess({ processData: "text" })).rejects.toThrow("full");
+  getDatabase().execute("DROP TRIGGER refuse");
+  expect([loadOpenReceipt(), peekNextReceiptId()]).toEqual([null, nextId]);
+
+  const entryCount = tse.signing.log.length;
   await expect(signCustomTseProcess({ processData: " \r\n " })).rejects.toThrow();
-  expect(tse.signing.log).toHaveLength(0);
+  expect(tse.signing.log).toHaveLength(entryCount);
   tse.setMishap("drop-after-signing");
   await expect(signCustomTseProcess({ processData: "text" })).rejects.toThrow();
   expect(peekNextReceiptId()).toBe(nextId);

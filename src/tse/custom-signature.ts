@@ -3,6 +3,7 @@ import { completeCashReceipt, createOpenReceipt, peekNextReceiptId } from "../sa
 import { saveReceiptTseFinish, saveReceiptTseStart } from "../sales/receipt-queries";
 import { getSalesServices } from "../sales/services";
 import type { Receipt, ReceiptLine } from "../sales/types";
+import { runInTransaction } from "../storage/database";
 import { isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { tseEngine } from "./engine";
@@ -43,27 +44,24 @@ export async function signCustomTseProcess(input: {
   if (!transactionNumber) {
     throw new Error(t("errors.tseMissingTransactionNumber", "TSE start response is missing transactionNumber."));
   }
+  const context = buildReceiptTseContext(processData);
   const finish = await tse.finish(transactionNumber, { processType, processData });
-  const signatureValue = (toText(finish.signatureValue) || toText(finish.signature)).trim();
-  if (!signatureValue) {
-    throw new Error(t("tse.customSigMissingSignature", "TSE response did not include a signature."));
-  }
+  const { signatureValue } = finish;
 
-  const { id, currency } = createOpenReceipt();
-  saveReceiptTseStart(id, start);
-  saveReceiptTseFinish(
-    id,
-    { ...finish, signatureValue, processType },
-    buildReceiptTseContext(processData, signatureValue),
-  );
-  const receipt = completeCashReceipt({
-    id,
-    currency,
-    total: 0,
-    lines: [buildPlaceholderLine(processData, signatureValue, input.dummyArticleName)],
-    cashGiven: 0,
-    cashChange: 0,
+  const receipt = runInTransaction(() => {
+    const { id, currency } = createOpenReceipt();
+    saveReceiptTseStart(id, start);
+    saveReceiptTseFinish(id, { ...finish, processType }, { ...context, note: signatureValue });
+    return completeCashReceipt({
+      id,
+      currency,
+      total: 0,
+      lines: [buildPlaceholderLine(processData, signatureValue, input.dummyArticleName)],
+      cashGiven: 0,
+      cashChange: 0,
+    });
   });
+  const { id } = receipt;
   notifyReceiptTseDataChange({ startedIds: [id], finishedIds: [id] });
   const services = getSalesServices();
   services.enqueueReceiptBackup(receipt, { reason: "custom_tse_signature" });

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { resetTill } from "../sales/testing";
+import { resetLocalDatabase } from "../storage/database-reset";
 import { saveTseSettings } from "../storage/settings/tse";
 import { setSetting } from "../storage/settings-store";
 import { TseEngine } from "./engine";
+import { getTseStatus, startTseService } from "./service";
 import { publishTseSnapshot } from "./status";
 import { type BoundTse, bindCloudTse } from "./testing";
 
@@ -40,6 +42,13 @@ test("what a poll still learns of a TSE that was given up is dropped", async () 
   expect(engine.restart()).toBe(false);
   await poll;
   expect(engine.getStatus()).toMatchObject({ phase: "not-configured", serial: "", lastOkAt: null });
+});
+
+test("after a reset of the database the service knows nothing of the old TSE", async () => {
+  startTseService();
+  await vi.waitFor(() => expect(getTseStatus().phase).toBe("online"));
+  await resetLocalDatabase();
+  expect(getTseStatus()).toMatchObject({ phase: "not-configured", serial: "", nextPollAt: null });
 });
 
 test("a failed poll shows as an error and keeps what was known", async () => {

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { verifyQrText } from "../../peers/tse/verify-qr-text";
 import { updateOpenReceiptContent } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
-import { openReceiptWith, resetTill } from "../sales/testing";
+import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
+import { resetLocalDatabase } from "../storage/database-reset";
+import { getAllSettingsSnapshot, setSetting, writeSettings } from "../storage/settings-store";
 import { tseEngine } from "./engine";
 import {
   finishReceiptTseTransaction,
@@ -120,6 +122,56 @@ describe.each([
     await expect(finalizeOpenTseTransactionWithZero({ transactionNumber: open })).rejects.toThrow();
     await finalizeOpenTseTransactionWithZero({ transactionNumber: stray.transactionNumber });
     expect([...tse.signing.openTransactions.keys()].map(String)).toEqual([open]);
+  });
+
+  test("a transaction whose number the till doesn't know yet can't be closed with zero", async () => {
+    const { id } = payCash(openReceiptWith({}));
+    const { start } = tse.signing;
+    let closing: Promise<unknown> | undefined;
+    tse.signing.start = (...request) => {
+      const entry = start(...request);
+      closing = finalizeOpenTseTransactionWithZero(entry).catch((error) => error);
+      return entry;
+    };
+    expect((await retryReceiptTseFinish(id)).tseContext?.processData).toContain("^10.00:Bar");
+    expect(await closing).toBeInstanceOf(Error);
+  });
+
+  test("a signature stays with the TSE that made it when the till changes to another one meanwhile", async () => {
+    const receipt = await openSignableReceipt();
+    tse.setDelay(30);
+    const signing = finishReceiptTseTransaction(receipt);
+    await Promise.resolve();
+    publishTseSnapshot({ publicKey: "ab".repeat(65), serial: "CD".repeat(32) });
+    await signing;
+    expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+  });
+
+  test("a transaction number of another TSE never closes a stranger's transaction", async () => {
+    const [open, paid] = [await openSignableReceipt(), await openSignableReceipt()];
+    payCash(paid);
+    const elsewhere = JSON.stringify({ transactionNumber: 1, serialNumber: "ab".repeat(32) });
+    for (const { id } of [open, paid]) writeColumns(id, { tse_transaction_number: "1", tse_start_json: elsewhere });
+    await sell(open);
+    expect(tse.signing.openTransactions.has(1)).toBe(true);
+    expect(verifyQrText(qrTextOf(open.id))).toBe(true);
+
+    await tseEngine.refresh();
+    expect(getReceipt(paid.id)).toMatchObject({ tseFinish: null, tseError: "not_open" });
+    expect(tse.signing.openTransactions.has(1)).toBe(true);
+  });
+
+  test("a late answer doesn't reach the receipt of the same number in a new database", async () => {
+    const receipt = await openSignableReceipt();
+    const settings = getAllSettingsSnapshot();
+    tse.setDelay(100);
+    const signing = finishReceiptTseTransaction(receipt);
+    await resetLocalDatabase();
+    writeSettings(Object.entries(settings));
+    setSetting("receiptnextnumber", "0");
+    expect(openReceiptWith({}).id).toBe(receipt.id);
+    await expect(signing).rejects.toThrow("database");
+    expect(getReceipt(receipt.id)?.tseFinish).toBeNull();
   });
 
   test("the engine starts what was opened while the TSE was away", async () => {

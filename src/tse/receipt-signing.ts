@@ -10,7 +10,8 @@ import {
 } from "../sales/receipt-queries";
 import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-store";
 import { getSalesServices } from "../sales/services";
-import type { Receipt, ReceiptTseContext } from "../sales/types";
+import type { Receipt, ReceiptTseContext, ReceiptTseStart } from "../sales/types";
+import { onDatabaseReplaced } from "../storage/database-replaced";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { buildReceiptProcessData, type PaymentClass } from "./process-data";
@@ -49,29 +50,42 @@ export async function waitForRunningStarts(): Promise<void> {
   await Promise.allSettled(runningStarts);
 }
 
+let databaseCount = 0;
+onDatabaseReplaced(() => {
+  databaseCount++;
+});
+
+/** Receipt numbers begin anew in a new database: an answer for the old one would land on another sale. */
+async function forThisDatabase<Answer>(request: Promise<Answer>): Promise<Answer> {
+  const askedFrom = databaseCount;
+  const answer = await request;
+  if (databaseCount !== askedFrom) throw new Error("The database was replaced while the TSE was at work");
+  return answer;
+}
+
 export async function startReceiptTseTransaction(receipt: ReceiptOrId): Promise<Receipt | null> {
   const id = idOf(receipt);
   if (!id) {
     logSkipped("start transaction", "receipt has no id");
     return typeof receipt === "object" ? receipt : null;
   }
-  const start = inTurn(id, () => startInTurn(id));
-  runningStarts.add(start);
-  try {
-    return await start;
-  } finally {
-    runningStarts.delete(start);
-  }
+  return inTurn(id, () => startInTurn(id));
 }
 
-async function startInTurn(id: string): Promise<Receipt | null> {
+function startInTurn(id: string): Promise<Receipt | null> {
+  const start = startTransaction(id);
+  runningStarts.add(start);
+  return start.finally(() => runningStarts.delete(start));
+}
+
+async function startTransaction(id: string): Promise<Receipt | null> {
   const stored = getReceiptTseContext(id);
   if (stored?.transactionNumber) {
     console.log("[TSE] Receipt already has open TSE transaction from DB", stored.transactionNumber, stored.tseStart);
     return stored.receipt;
   }
   if (!isTseConfigured()) throw new Error(t("errors.tseNotPaired", "No TSE connected"));
-  const receipt = saveReceiptTseStart(id, await getActiveTse().start(id));
+  const receipt = saveReceiptTseStart(id, await forThisDatabase(getActiveTse().start(id)));
   notifyReceiptTseDataChange({ startedIds: [id] });
   return receipt;
 }
@@ -108,9 +122,15 @@ async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Rec
   if (!stored) return skip(step, "receipt not found in database");
   if (!stored.transactionNumber) return skip(step, `receipt ${id} has no stored TSE transactionNumber`);
   if (!isTseConfigured()) return skip(step, "TSE not configured");
-  if (stored.receipt.tseFinish) {
-    if (isSignatureValid(stored.receipt, paymentClass)) return stored.receipt;
-    // Signed, but never completed, and changed since: what the customer pays now needs a signature of its own.
+  const { tseFinish } = stored.receipt;
+  if (tseFinish && isSignatureValid(stored.receipt, paymentClass)) return stored.receipt;
+  const isElsewhere = !tseFinish && isStartedOnOtherTse(stored.tseStart);
+  if (isElsewhere && isCompleted(stored.receipt)) {
+    // The other TSE may have signed it already.
+    throw new Error(`This TSE has no open transaction for receipt ${id}: it was started on another one`);
+  }
+  if (tseFinish || isElsewhere) {
+    // Signed, but never completed, and changed since, or left behind on another TSE: the sale needs a new signature.
     clearReceiptTseData(id);
     await startInTurn(id);
     stored = getReceiptTseContext(id);
@@ -120,8 +140,17 @@ async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Rec
   console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
   const processData = buildReceiptProcessData(receipt, paymentClass);
   console.log("[TSE] Finish processData:", processData);
-  const finish = await getActiveTse().finish(toText(transactionNumber), { processData });
-  return saveReceiptTseFinish(id, finish, buildReceiptTseContext(processData));
+  const context = buildReceiptTseContext(processData);
+  const finish = await forThisDatabase(getActiveTse().finish(toText(transactionNumber), { processData }));
+  return saveReceiptTseFinish(id, finish, context);
+}
+
+const TSE_SERIAL = /^[0-9a-f]{64}$/i;
+
+/** Every TSE counts from 1, so the same number there is a transaction of another sale. */
+function isStartedOnOtherTse(start: ReceiptTseStart | null): boolean {
+  const serials = [start?.serialNumber ?? "", getAggregateStatus().serial];
+  return serials.every((serial) => TSE_SERIAL.test(serial)) && new Set(serials.map((it) => it.toLowerCase())).size > 1;
 }
 
 function skip(step: string, reason: string): null {
@@ -136,11 +165,11 @@ function isSignatureValid(receipt: Receipt, paymentClass: PaymentClass): boolean
   );
 }
 
-export function buildReceiptTseContext(processData: string, note?: string): ReceiptTseContext {
+/** To be taken before the TSE is asked: afterwards the till may already have another one. */
+export function buildReceiptTseContext(processData: string): ReceiptTseContext {
   const { publicKey, algorithm, timeFormat, signingTimeFormat } = getAggregateStatus();
   const { cashRegisterId } = getTseSettings();
-  const context = { clientId: cashRegisterId, processData, publicKey, algorithm, timeFormat, signingTimeFormat };
-  return note === undefined ? context : { ...context, note };
+  return { clientId: cashRegisterId, processData, publicKey, algorithm, timeFormat, signingTimeFormat };
 }
 
 function enqueueLateBackup(receipt: Receipt): void {

@@ -1,6 +1,7 @@
 import { buildTseTarBackupPayloads, type TseTarBackupPayloads } from "../backup/tse-tar-payloads";
 import { registerSalesServices } from "../sales/services";
 import { setTseError } from "../storage/app-store";
+import { onDatabaseReset } from "../storage/database-reset";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { getPrinterSettings } from "../storage/settings/printer";
 import {
@@ -177,5 +178,7 @@ registerSalesServices({
   finishTseTransaction: finishReceiptTseTransaction,
   getTseSerial: () => getTseStatus().serial,
 });
+
+onDatabaseReset("tse", { before: stopTseService, after: restartTseService });
 
 tseEngine.onStatusChange(({ phase, lastError }) => setTseError(phase === "error" || Boolean(lastError)));
