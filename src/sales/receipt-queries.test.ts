@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { getDatabase } from "../storage/database";
 import { cancelReceipt, parkReceipt, updateOpenReceiptContent } from "./receipt-lifecycle";
 import * as queries from "./receipt-queries";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
@@ -65,6 +66,24 @@ describe("receipt page", () => {
     expect([rest.items.length, rest.hasMore]).toEqual([1, false]);
     expect((await queries.queryReceiptsPage({ limit: -5 })).items).toHaveLength(1);
   });
+});
+
+test("what runs with every sale never reads through all receipts", () => {
+  const execute = vi.spyOn(getDatabase(), "execute");
+  queries.loadOpenReceipt();
+  queries.loadLastPaidReceipt();
+  queries.countParkedReceipts();
+  queries.countReceiptsSinceLastReconciliation();
+  queries.listUnsyncedPaidReceipts();
+  queries.listOpenOrParkedMissingTseStart();
+  queries.listPaidMissingTseFinish();
+  const statements = execute.mock.calls.filter(([sql]) => sql.includes("FROM receipts"));
+  execute.mockRestore();
+  expect(statements).toHaveLength(7);
+  for (const [sql, params] of statements) {
+    const plan = getDatabase().execute(`EXPLAIN QUERY PLAN ${sql}`, params).rows._array;
+    expect(String(plan[0]?.detail)).toMatch(/receipts USING .*INDEX/);
+  }
 });
 
 test("the upload list is limited by receipts with articles alone", () => {

@@ -35,6 +35,7 @@ function createOldDatabase(): DatabaseConnection {
   createSchema(connection);
   for (const column of [...UPGRADED_COLUMNS, "use_stock"])
     connection.execute(`ALTER TABLE products DROP COLUMN ${column}`);
+  connection.execute("DROP INDEX idx_receipts_not_uploaded");
   connection.execute("ALTER TABLE receipts DROP COLUMN synced");
   connection.execute("DELETE FROM settings");
   connection.execute("INSERT INTO products (id, name) VALUES ('p', 'Brot')");
@@ -69,7 +70,7 @@ describe("schema", () => {
     expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false });
     expect([listTables(connection).length, readDbVersion(connection)]).toEqual([10, 2]);
     const indexes = connection.execute("SELECT COUNT(*) AS c FROM sqlite_master WHERE name LIKE 'idx_%'");
-    expect(indexes.rows.item(0)?.c).toBe(15);
+    expect(indexes.rows.item(0)?.c).toBe(16);
     const execute = vi.spyOn(connection, "execute");
     initDatabase();
     expect(execute).not.toHaveBeenCalled();

@@ -181,6 +181,9 @@ export const SALES_INDEXES = [
   "idx_receipts_parked_pending ON receipts(status) WHERE status IN ('parked', 'pending')",
   "idx_receipts_blocking_open ON receipts(status) WHERE status IN ('open', 'parked', 'pending')",
   "idx_receipts_external_order_number ON receipts(external_order_number)",
+  // Asked for after every sale; without it each one reads through all receipts ever made.
+  `idx_receipts_not_uploaded ON receipts(COALESCE(completed_at, created_at))
+     WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))`,
   "idx_s3_backup_queue_status_created ON s3_backup_queue(status, created_at ASC)",
 ];
 
