@@ -16,7 +16,9 @@ export function formatNumber(value: number | string, options: NumberFormatOption
   const number = toFiniteNumber(value);
   const { minimumFractionDigits = 2, maximumFractionDigits = 2 } = options;
   try {
-    return getFormatter(minimumFractionDigits, maximumFractionDigits).format(number);
+    // `Intl` alone shows 1.305 (in binary just below) as 1.31, and the till would ask for a cent more than it books.
+    const rounded = Number(number.toFixed(maximumFractionDigits));
+    return getFormatter(minimumFractionDigits, maximumFractionDigits).format(rounded);
   } catch {
     return number.toFixed(Math.max(0, maximumFractionDigits));
   }

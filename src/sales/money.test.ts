@@ -1,5 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
+import { formatMoney } from "../i18n/index";
 import {
   cashChange,
   firstUnpricedLineName,
@@ -50,6 +51,7 @@ describe("whole cents", () => {
     [1.45 * 0.9, 1.3],
     [0.1 + 0.2, 0.3],
   ])("the amount shown for %d is enough cash and leaves no change", (total, shown) => {
+    expect(formatMoney(total)).toBe(formatMoney(shown));
     expect(isCashEnough(total, shown)).toBe(true);
     expect(isCashEnough(total, shown - 0.01)).toBe(false);
     expect(cashChange(total, shown)).toBe(0);

@@ -20,7 +20,7 @@ export function toFiniteNumber(value: unknown): number {
 
 /**
  * The one way from an amount to whole cents: whoever compares, stores or pays out money goes through here.
- * `toFixed` rounds the very number that the screen shows and the TSE signs; `amount * 100` would turn a
+ * `toFixed` rounds as `formatMoney` shows it and as the TSE signs it; `amount * 100` would turn a
  * displayed 1.30 (1.305 in binary lies just below) into 131 cents.
  */
 export function toCents(amount: unknown): number {
