@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { startCashMovementReceipt } from "./cash-movements";
 import { updateReceiptLine } from "./line-operations";
 import { cancelReceipt } from "./receipt-lifecycle";
 import { getReceipt } from "./receipt-queries";
@@ -26,6 +27,13 @@ test("a receipt is returned in steps, and a cancelled return gives its goods bac
   cancelReceipt({ id: second.id, lines: second.lines });
   expect(buildRemainingReturnLines(sold)[0]?.qty).toBe(-2);
   expect(buildRemainingReturnLines(first)).toEqual([]);
+});
+
+test("cash that was put in is no sale to give back", () => {
+  const deposit = startCashMovementReceipt("deposit");
+  const paid = payCash(changeFirst(deposit, { price: 50 }));
+  expect(attachReturnMeta(paid).canReturn).toBe(false);
+  expect(() => startReturnReceiptFrom(paid)).toThrow("NOTHING_TO_RETURN");
 });
 
 describe("a return pays out no more than was sold", () => {

@@ -1,3 +1,4 @@
+import { isCashMovementReceipt } from "./cash-movement-lines";
 import { takeEmptyReceipt } from "./cash-movements";
 import { nextLineTime } from "./line-time";
 import { receiptTotal, roundQty, toNumber } from "./money";
@@ -32,12 +33,13 @@ function withReturnedQty(lines: readonly ReceiptLine[], returned: ReadonlyMap<st
   });
 }
 
-/** Return lines for everything that is left to return. */
+/** Return lines for everything that is left to return. Cash put in comes out as a withdrawal: returned, it would lower the turnover. */
 export function buildRemainingReturnLines(
   receipt: Receipt | null | undefined,
   returns?: readonly Receipt[],
 ): ReceiptLine[] {
   if (!receipt || receipt.returnOf?.trim() || receipt.status.toLowerCase() !== "paid") return [];
+  if (isCashMovementReceipt(receipt)) return [];
   const now = nextLineTime();
   return withReturnedQty(receipt.lines, getReturnedQtyByLineId(receipt.id, returns)).flatMap((line) => {
     const left = roundQty(toNumber(line.qty) - line.returnedQty);
