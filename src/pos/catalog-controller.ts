@@ -15,10 +15,10 @@ import {
   type CatalogLayer,
   type CatalogLayers,
   type CatalogTileItem,
-  createLayerPreload,
   ensureLayer,
+  preloadLayers,
   ROOT_KEY,
-  repeatWhenIdle,
+  runWhenIdle,
 } from "./catalog-layers";
 
 export interface CatalogPathEntry {
@@ -91,7 +91,6 @@ export class CatalogController {
 
   /** Reads the catalog again: at once what is shown, the other layers and the search in idle moments. */
   rebuild(): void {
-    this.stop();
     const { path, searchQuery, searchResults } = this.state;
     const layers: CatalogLayers = new Map();
     const previous: CatalogLayers = new Map([...this.previousLayers, ...this.layers]);
@@ -101,8 +100,17 @@ export class CatalogController {
     this.previousLayers = previous;
     this.setState({ layer, columns: getUiSettings().tileColumns, searchResults: results });
     this.reportVisibleImages();
-    const preloadLayer = createLayerPreload(layers, previous);
-    this.cancelPreload = repeatWhenIdle(() => preloadLayer() || prepareCatalogSearch());
+    this.preload();
+  }
+
+  private preload(): void {
+    this.stop();
+    this.cancelPreload = runWhenIdle(this.prepareNextTaps());
+  }
+
+  private *prepareNextTaps(): Generator<void> {
+    yield* preloadLayers(this.layers, this.previousLayers, this.state.layer);
+    while (prepareCatalogSearch()) yield;
   }
 
   stop(): void {
@@ -132,6 +140,7 @@ export class CatalogController {
     const closesSearch = this.host.searchOpen && !catalogSearchIsActive(this.state.searchQuery);
     this.setState({ path, layer: ensureLayer(this.layers, this.previousLayers, keyOf(path)) });
     this.reportVisibleImages();
+    this.preload();
     if (closesSearch) this.host.onSearchClose();
   };
 

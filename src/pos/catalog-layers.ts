@@ -89,22 +89,27 @@ export function scheduleIdle(task: () => void, timeoutMs = IDLE_TIMEOUT_MS): () 
   };
 }
 
-/** Runs a step in idle time, again and again for as long as it answers that more is left. */
-export function repeatWhenIdle(step: () => boolean): () => void {
+/** Goes through the steps in idle time, one at a time, so that taps and typing come in between. */
+export function runWhenIdle(steps: Iterator<void>): () => void {
   let cancel = scheduleIdle(run);
   function run() {
-    if (step()) cancel = scheduleIdle(run);
+    if (!steps.next().done) cancel = scheduleIdle(run);
   }
   return () => cancel();
 }
 
-/** Reads the layers that are still missing, one a step, so that taps and typing come in between. */
-export function createLayerPreload(layers: CatalogLayers, previous: CatalogLayers): () => boolean {
-  let missing: string[] | undefined;
-  return () => {
-    missing ??= listAllCategoryIds().reverse();
-    const key = missing.pop();
-    if (key !== undefined) ensureLayer(layers, previous, key);
-    return missing.length > 0;
-  };
+/** Reads what the next taps will need: first the categories that can be entered from here, then all others. */
+export function* preloadLayers(layers: CatalogLayers, previous: CatalogLayers, shown: CatalogLayer): Generator<void> {
+  for (const { type, id } of shown) {
+    if (type !== "category") continue;
+    // After the back tile, one group fills most of a screen.
+    const first = ensureLayer(layers, previous, id)[1];
+    yield;
+    if (first && "imageUri" in first && first.imageUri) yield;
+  }
+  for (const id of listAllCategoryIds()) {
+    if (layers.has(id)) continue;
+    ensureLayer(layers, previous, id);
+    yield;
+  }
 }

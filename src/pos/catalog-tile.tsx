@@ -1,5 +1,4 @@
 import { memo, type ReactNode, use } from "react";
-import { StyleSheet, Text, type TextStyle, View, type ViewStyle } from "react-native";
 import placeholderUrl from "../assets/product-placeholder.svg";
 import { formatMoney, t } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
@@ -11,11 +10,10 @@ import {
   PressableTileButton,
   type PressableTileProps,
   type PressableTileState,
-  TILE_RADIUS,
   type TileColors,
-  tileSurface,
 } from "./tile-button";
-import { fitLettering, NOWHERE, TILE_TEXT_MARGIN } from "./tile-lettering";
+import { fitLettering, NOWHERE } from "./tile-lettering";
+import "./catalog-tile.css";
 
 export interface CatalogTileProps {
   item: CatalogTileItem;
@@ -49,101 +47,84 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
   }
 
   override getPressableProps(): ExtraPressProps {
-    const { item, size, onTilePress } = this.props;
+    const { item, size, onTilePress, theme } = this.props;
     return {
       onPress: () => onTilePress(item),
       testID: `catalog-tile-${item.type}-${item.id}`,
       accessibilityLabel: item.name || item.type,
-      disableShadow: true,
-      style: { width: size, height: size, borderRadius: TILE_RADIUS, overflow: "hidden" },
+      style: { width: size, height: size, overflow: "hidden", backgroundColor: theme.colors.tileBackground },
     };
   }
 
   override renderContent(): ReactNode {
+    return <div className="catalog-tile">{this.renderFace()}</div>;
+  }
+
+  private renderFace(): ReactNode {
     const { item, size, theme } = this.props;
     const { colors } = theme;
     switch (item.type) {
       case "back":
         return (
-          <SignFace color={colors.secondaryContainer}>
-            <Icon name="arrow-left" size={Math.min(28, size / 4)} color={colors.onSecondaryContainer} />
-            <SignText tileSize={size} fontSize={24} color={colors.onSecondaryContainer}>
-              {t("catalog.back", "Back")}
-            </SignText>
-          </SignFace>
+          <div className="sign" style={{ background: colors.secondaryContainer, color: colors.onSecondaryContainer }}>
+            <Icon name="arrow-left" size={Math.min(28, size / 4)} />
+            <Sign tileSize={size} fontSize={24} text={t("catalog.back", "Back")} />
+          </div>
         );
       case "add":
         return (
-          <SignFace color={colors.tertiaryContainer}>
-            <SignText tileSize={size} fontSize={45} color={colors.onTertiaryContainer}>
-              +
-            </SignText>
-            <SignText tileSize={size} fontSize={14} color={colors.onTertiaryContainer}>
-              {t("catalog.addLine", "Position")}
-            </SignText>
-          </SignFace>
+          <div className="sign" style={{ background: colors.tertiaryContainer, color: colors.onTertiaryContainer }}>
+            <Sign tileSize={size} fontSize={45} text="+" />
+            <Sign tileSize={size} fontSize={14} text={t("catalog.addLine", "Position")} />
+          </div>
         );
       case "logo":
-        return <img src="./icon.svg" alt="" draggable={false} style={logoStyle} />;
+        return <img className="logo" src="./icon.svg" alt="" />;
+      case "category":
+        return (
+          <>
+            {this.renderPicture(item)}
+            <div className="category band">
+              <div className="name" style={fitLettering(item.name, size, 16)}>
+                {item.name}
+              </div>
+            </div>
+          </>
+        );
       default:
-        return this.renderGoods(item);
+        return this.renderProduct(item);
     }
   }
 
-  private renderGoods(item: CatalogItem): ReactNode {
+  private renderProduct(item: CatalogProductItem): ReactNode {
     const { size, theme } = this.props;
-    const uri = item.imageUri && item.imageUri !== this.state.failedUri ? item.imageUri : null;
-    const isProduct = item.type === "product";
-    const priceText = isProduct ? getPriceText(item) : "";
-    const source = uri ?? (isProduct ? placeholderUrl : null);
-    const nameFont = isProduct ? theme.fonts.labelSmall : theme.fonts.titleMedium;
+    const price = getPriceText(item);
     return (
       <>
-        {source && (
-          <img
-            src={source}
-            alt=""
-            draggable={false}
-            // In the same frame as the tile: a picture that follows later looks like flicker.
-            decoding="sync"
-            onError={() => this.setState({ failedUri: uri })}
-            style={pictureStyle}
-          />
-        )}
-        <View style={[styles.band, isProduct ? styles.productBand : styles.categoryBand]}>
-          <Text
-            numberOfLines={2}
-            style={[nameFont as TextStyle, styles.name, fitLettering(item.name, size, nameFont.fontSize)]}
-          >
+        {this.renderPicture(item, placeholderUrl)}
+        <div className="band">
+          <div className="name" style={fitLettering(item.name, size, 11)}>
             {item.name}
-          </Text>
-          {isProduct && (
-            <Text numberOfLines={1} style={[styles.price, fitLettering(priceText, size, 20, NOWHERE)]}>
-              {priceText}
-            </Text>
-          )}
-        </View>
-        {isProduct && item.useStock && (
-          <Badge side="left" color="#fff" backgroundColor={item.stock > 0 ? "#2e7d32" : "#d32f2f"}>
-            {item.stock}
-          </Badge>
-        )}
-        {isProduct && item.variantCount > 0 && (
-          <Badge side="right" color={theme.colors.onPrimary} backgroundColor={theme.colors.primary}>
+          </div>
+          <div className="price" style={fitLettering(price, size, 20, NOWHERE)}>
+            {price}
+          </div>
+        </div>
+        {item.useStock && <div className={item.stock > 0 ? "stock badge" : "stock out badge"}>{item.stock}</div>}
+        {item.variantCount > 0 && (
+          <div className="variants badge" style={{ background: theme.colors.primary, color: theme.colors.onPrimary }}>
             {item.variantCount}
-          </Badge>
+          </div>
         )}
       </>
     );
   }
 
-  override render(): ReactNode {
-    const { size, theme } = this.props;
-    return (
-      <View style={[tileSurface, { width: size, height: size, backgroundColor: theme.colors.tileBackground }]}>
-        {super.render()}
-      </View>
-    );
+  private renderPicture({ imageUri }: CatalogItem, placeholder?: string): ReactNode {
+    const uri = imageUri && imageUri !== this.state.failedUri ? imageUri : null;
+    const source = uri ?? placeholder;
+    // Decoded in the same frame as the tile: a picture that follows later looks like flicker.
+    return source && <img src={source} alt="" decoding="sync" onError={() => this.setState({ failedUri: uri })} />;
   }
 }
 
@@ -153,53 +134,6 @@ function getPriceText({ price, variantCount, variantMinPrice, variantMaxPrice }:
   return min === max ? formatMoney(min) : `${formatMoney(min)} - ${formatMoney(max)}`;
 }
 
-function SignFace({ color, children }: { color: string; children: ReactNode }) {
-  return <View style={[styles.sign, { backgroundColor: color }]}>{children}</View>;
+function Sign({ text, tileSize, fontSize }: { text: string; tileSize: number; fontSize: number }) {
+  return <div style={fitLettering(text, tileSize, fontSize)}>{text}</div>;
 }
-
-function SignText(props: { color: string; tileSize: number; fontSize: number; children: string }) {
-  const { color, tileSize, fontSize, children } = props;
-  return (
-    <Text numberOfLines={1} style={[styles.signText, { color }, fitLettering(children, tileSize, fontSize)]}>
-      {children}
-    </Text>
-  );
-}
-
-function Badge(props: { side: "left" | "right"; color: string; backgroundColor: string; children: number }) {
-  const { side, color, backgroundColor, children } = props;
-  return (
-    <View style={[styles.badge, { [side]: 5, backgroundColor }]}>
-      <Text style={[styles.badgeText, { color }]}>{children}</Text>
-    </View>
-  );
-}
-
-const pictureStyle = { position: "absolute", inset: 0, width: "100%", height: "100%", objectFit: "cover" } as const;
-const logoStyle = { position: "absolute", inset: "14%", width: "72%", height: "72%", objectFit: "contain" } as const;
-
-const styles = StyleSheet.create({
-  sign: { flex: 1, alignItems: "center", justifyContent: "center", paddingHorizontal: 4 },
-  signText: { fontFamily: "system-ui, sans-serif", textAlign: "center", maxWidth: "100%" },
-  band: { position: "absolute", left: 0, right: 0, backgroundColor: "rgba(0, 0, 0, 0.55)" },
-  productBand: { bottom: 0, paddingHorizontal: TILE_TEXT_MARGIN, paddingTop: 4, paddingBottom: 4 },
-  categoryBand: {
-    top: "50%",
-    transform: [{ translateY: "-50%" }],
-    paddingHorizontal: TILE_TEXT_MARGIN,
-    paddingVertical: 8,
-  } as unknown as ViewStyle,
-  name: { color: "#fff", textAlign: "center", overflowWrap: "anywhere", hyphens: "auto" } as TextStyle,
-  price: { color: "#b8f0c8", fontFamily: "system-ui, sans-serif", fontWeight: "700", textAlign: "center" },
-  badge: {
-    position: "absolute",
-    top: 5,
-    minWidth: 20,
-    height: 20,
-    paddingHorizontal: 5,
-    borderRadius: 10,
-    alignItems: "center",
-    justifyContent: "center",
-  },
-  badgeText: { fontFamily: "system-ui, sans-serif", fontSize: 12, fontWeight: "700" },
-});

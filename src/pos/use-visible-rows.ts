@@ -1,13 +1,9 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 
-/** Drawn beyond the window's edges, so that a flick of the finger finds tiles there. */
+/** Drawn beforehand beyond the window's edges, so that a flick of the finger finds tiles there. */
 const MARGIN_PX = 300;
-
-export interface VisibleRows {
-  first: number;
-  /** Not included. */
-  end: number;
-}
+/** After the rows in sight have been painted. */
+const MARGIN_DELAY_MS = 50;
 
 interface Options {
   rowCount: number;
@@ -16,43 +12,54 @@ interface Options {
   place: string;
 }
 
+interface VisibleRows {
+  place: string;
+  first: number;
+  /** Not included. */
+  end: number;
+}
+
 /**
  * The rows of a grid that the window shows, whatever scrolls: the grid, a dialog or the page. A shop's catalog has
  * thousands of tiles, and only those in sight are worth an element.
  */
 export function useVisibleRows(grid: RefObject<HTMLElement | null>, { rowCount, rowHeight, place }: Options) {
-  const [rows, setRows] = useState<VisibleRows>(() => ({ first: 0, end: Math.ceil(innerHeight / rowHeight) }));
-  const [scrolled] = useState(() => ({ place, offsets: new Map<string, number>() }));
+  const topRows = (): VisibleRows => ({ place, first: 0, end: Math.ceil(innerHeight / rowHeight) });
+  const [rows, setRows] = useState(topRows);
+  const [offsets] = useState(() => new Map<string, number>());
+  if (rows.place !== place) setRows(topRows());
 
   useLayoutEffect(() => {
-    const scroller = findScroller(grid.current);
-    const getOffset = () => scroller.getBoundingClientRect().top - grid.current!.getBoundingClientRect().top;
-    if (scrolled.place !== place) {
-      scrolled.place = place;
-      const offset = getOffset();
+    const getTop = () => grid.current!.getBoundingClientRect().top;
+    const measure = (marginPx: number) => {
+      const top = getTop();
+      const first = Math.max(0, Math.floor((-top - marginPx) / rowHeight));
+      const end = Math.max(first, Math.ceil((innerHeight - top + marginPx) / rowHeight));
+      setRows((last) => (last.first === first && last.end === end ? last : { place, first, end }));
+    };
+    const measureWithMargin = () => measure(MARGIN_PX);
+    // Until something was scrolled, the first rows are the right ones, and no layout is forced ahead of the paint.
+    if (offsets.size > 0) {
+      const scroller = findScroller(grid.current);
+      const offset = scroller.getBoundingClientRect().top - getTop();
       // A list that is new is shown from its top; one that is in full sight stays where it is.
-      scroller.scrollTop += (scrolled.offsets.get(place) ?? Math.min(offset, 0)) - offset;
+      scroller.scrollTop += (offsets.get(place) ?? Math.min(offset, 0)) - offset;
+      measure(0);
     }
-    const measure = () => {
-      if (!grid.current) return;
-      const { top } = grid.current.getBoundingClientRect();
-      const first = Math.max(0, Math.floor((-top - MARGIN_PX) / rowHeight));
-      const end = Math.max(first, Math.ceil((innerHeight - top + MARGIN_PX) / rowHeight));
-      setRows((last) => (last.first === first && last.end === end ? last : { first, end }));
-    };
     const onScroll = () => {
-      scrolled.offsets.set(place, getOffset());
-      measure();
+      offsets.set(place, findScroller(grid.current).getBoundingClientRect().top - getTop());
+      measureWithMargin();
     };
-    measure();
+    const margin = setTimeout(measureWithMargin, MARGIN_DELAY_MS);
     // Scroll events don't bubble, but the document sees all of them on their way down.
     document.addEventListener("scroll", onScroll, { capture: true, passive: true });
-    window.addEventListener("resize", measure);
+    window.addEventListener("resize", measureWithMargin);
     return () => {
+      clearTimeout(margin);
       document.removeEventListener("scroll", onScroll, { capture: true });
-      window.removeEventListener("resize", measure);
+      window.removeEventListener("resize", measureWithMargin);
     };
-  }, [grid, rowHeight, place, scrolled]);
+  }, [grid, rowHeight, place, offsets]);
 
   return { first: Math.min(rows.first, rowCount), end: Math.min(rows.end, rowCount) };
 }
