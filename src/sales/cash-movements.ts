@@ -6,13 +6,6 @@ import { loadOpenReceipt } from "./receipt-queries";
 import { startTseInBackground } from "./services";
 import type { CashMovementKind, Receipt, ReceiptLine } from "./types";
 
-export {
-  CASH_MOVEMENT_DEPOSIT,
-  CASH_MOVEMENT_WITHDRAWAL,
-  cashMovementOf,
-  isCashMovementReceipt,
-} from "./cash-movement-lines";
-
 /** The amount is the line's price; the cashier enters it afterwards. */
 export function startCashMovementReceipt(kind: CashMovementKind): Receipt {
   if (kind !== CASH_MOVEMENT_DEPOSIT && kind !== CASH_MOVEMENT_WITHDRAWAL) throw new Error("INVALID_CASH_MOVEMENT");

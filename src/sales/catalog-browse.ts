@@ -13,14 +13,6 @@ import type {
   ShowroomShelfProduct,
 } from "./types";
 
-export interface CategoryRow {
-  id: string;
-  name: string;
-  parent_id: string;
-  sort: number;
-  imghash: string;
-}
-
 export interface SellableProduct {
   id: string;
   name: string;
@@ -77,10 +69,6 @@ export function getCatalogItemsAt(categoryId?: Id): CatalogItem[] {
   });
 }
 
-export function getCatalogItems(): CatalogItem[] {
-  return getCatalogItemsAt(null);
-}
-
 function toCategoryItem(row: SqlRow, readImage: () => string | null): CatalogCategoryItem {
   return {
     id: asText(row.id),
@@ -126,11 +114,6 @@ export async function getProductById(productId: Id): Promise<ProductStockInfo | 
 export function getProductSkuById(productId: Id): string | null {
   const id = trimmedText(productId);
   return (id && trimmedText(query("SELECT sku FROM products WHERE id = ?", id)[0]?.sku)) || null;
-}
-
-export function getCategoryById(categoryId: Id): CategoryRow | null {
-  const sql = "SELECT id, name, parent_id, sort, imghash FROM categories WHERE id = ?";
-  return (query(sql, asText(categoryId))[0] as unknown as CategoryRow | undefined) ?? null;
 }
 
 export function listAllCategoryIds(): string[] {

@@ -1,11 +1,11 @@
 import { toProductItems } from "./catalog-items";
 import { trimmedText } from "./product-expansion";
 import { searchError, searchLog, searchWarn } from "./search-log";
-import { catalogProductHaystack, getSearchableProducts, type SearchableProduct } from "./search-rows";
+import { getSearchableProducts, type SearchableProduct } from "./search-rows";
 import type { CatalogProductItem } from "./types";
 
 export { searchError, searchLog, searchWarn } from "./search-log";
-export { catalogProductHaystack, prepareCatalogSearch } from "./search-rows";
+export { prepareCatalogSearch } from "./search-rows";
 
 /** Counts for the whole query: its terms may be shorter. */
 export const CATALOG_SEARCH_MIN_LENGTH = 3;
@@ -16,11 +16,6 @@ export function catalogSearchIsActive(query: string | null | undefined): boolean
 
 export function catalogSearchTerms(query: string | null | undefined): string[] {
   return catalogSearchIsActive(query) ? trimmedText(query).toLowerCase().split(/\s+/) : [];
-}
-
-export function catalogProductMatchesQuery(row: Readonly<Record<string, unknown>>, query: string): boolean {
-  const terms = catalogSearchTerms(query);
-  return terms.length > 0 && hasAllTerms(catalogProductHaystack(row), terms);
 }
 
 function hasAllTerms(haystack: string, terms: readonly string[]): boolean {
@@ -51,7 +46,7 @@ export function searchCatalogProducts(query: string): CatalogProductItem[] {
 }
 
 /** `value` is trimmed already; stored values may have blanks around them. */
-export function queryProductsByExactField(column: "barcode" | "sku", value: string): CatalogProductItem[] {
+function queryProductsByExactField(column: "barcode" | "sku", value: string): CatalogProductItem[] {
   const products = readProducts("barcode lookup failed", { column, value });
   return toProductItems(products.filter(({ row }) => trimmedText(row[column]) === value).map(({ row }) => row));
 }

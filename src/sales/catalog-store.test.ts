@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { getDatabase } from "../storage/database";
+import { parseOptionsList } from "./catalog-lists";
 import {
   clearCatalogTables,
   countCatalogCategories,
@@ -7,7 +8,6 @@ import {
   countCatalogProducts,
   deleteCategory,
   deleteProduct,
-  parseOptionsList,
   upsertCategory,
   upsertProduct,
   upsertProducts,

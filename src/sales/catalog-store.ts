@@ -6,8 +6,6 @@ import { toCategoryRecord, toProductRecord } from "./sync-rows";
 import type { SyncCategoryRow, SyncProductRow } from "./types";
 import { createUpsert } from "./upsert";
 
-export { normalizeArticleList, normalizeOptionsList, parseOptionsList } from "./catalog-lists";
-
 type CategoryRecord = ReturnType<typeof toCategoryRecord>;
 type ProductRecord = ReturnType<typeof toProductRecord>;
 

@@ -1,17 +1,9 @@
 import { beforeEach, expect, test } from "vitest";
-import {
-  clearCustomersTable,
-  countCustomers,
-  getCustomerById,
-  getCustomerByNumber,
-  listCustomers,
-  upsertCustomer,
-  upsertCustomers,
-} from "./customers";
+import { clearCustomersTable, countCustomers, listCustomers, upsertCustomer, upsertCustomers } from "./customers";
 
 beforeEach(clearCustomersTable);
 
-test("customers are stored under the server's id, found by id and number, and replaced", () => {
+test("customers are stored under the server's id, listed by name, and replaced", () => {
   upsertCustomers([
     { customerNumber: 1001, lastname: " Zander ", name: "ignored" },
     { _id: " 7 ", number: " K7 ", name: "adler", firstname: "Bo" },
@@ -19,7 +11,7 @@ test("customers are stored under the server's id, found by id and number, and re
     { lastname: "without id" },
   ]);
   expect(listCustomers().map(({ id }) => id)).toEqual(["1001", "8", " 7 "]);
-  expect(getCustomerById("1001")).toEqual({
+  expect(listCustomers()[0]).toEqual({
     id: "1001",
     number: "1001",
     name: "Zander",
@@ -28,10 +20,10 @@ test("customers are stored under the server's id, found by id and number, and re
     phone: "",
     note: "",
   });
-  expect(getCustomerByNumber(" K7 ")?.id).toBe(" 7 ");
-  expect([getCustomerByNumber(" "), getCustomerById("")]).toEqual([null, null]);
+  expect(listCustomers()[2]?.number).toBe("K7");
   upsertCustomer({ _id: 8, name: "Berg" });
-  expect([countCustomers(), getCustomerById("8")?.name, getCustomerById("8")?.firstname]).toEqual([3, "Berg", ""]);
+  expect(countCustomers()).toBe(3);
+  expect(listCustomers()[0]).toMatchObject({ id: "8", name: "Berg", firstname: "" });
   clearCustomersTable();
   expect([countCustomers(), listCustomers()]).toEqual([0, []]);
 });

@@ -19,27 +19,13 @@ export function upsertCustomer(row: SyncCustomerRow): void {
 }
 
 export function listCustomers(): Customer[] {
-  return readCustomers("ORDER BY name, firstname");
+  return initDatabase().execute(`${SELECT} ORDER BY name, firstname`).rows._array as unknown as Customer[];
 }
 
 export function countCustomers(): number {
   return Number(initDatabase().execute("SELECT count(*) AS count FROM customer").rows.item(0)?.count);
 }
 
-export function getCustomerById(id: string): Customer | null {
-  return readCustomers("WHERE id = ?", String(id ?? ""))[0] ?? null;
-}
-
-/** By the number that receipts carry. */
-export function getCustomerByNumber(number: string): Customer | null {
-  const wanted = String(number ?? "").trim();
-  return wanted ? (readCustomers("WHERE number = ? LIMIT 1", wanted)[0] ?? null) : null;
-}
-
 export function clearCustomersTable(): void {
   initDatabase().execute("DELETE FROM customer");
-}
-
-function readCustomers(rest: string, ...params: string[]): Customer[] {
-  return initDatabase().execute(`${SELECT} ${rest}`, params).rows._array as unknown as Customer[];
 }

@@ -30,11 +30,6 @@ onCatalogStored((change) => {
   if (change === "all") shown.clear();
 });
 
-export function clearProductImageCache(): void {
-  found.clear();
-  shown.clear();
-}
-
 export function forgetPicture(id: number): void {
   shown.delete(id);
 }

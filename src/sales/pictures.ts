@@ -3,7 +3,7 @@ import { announceCatalogStored } from "./catalog-changes";
 import { forgetPicture } from "./picture-uris";
 import type { CatalogPictureNeed } from "./types";
 
-export { clearProductImageCache, getProductImageUri, pictureDataToUri } from "./picture-uris";
+export { getProductImageUri, pictureDataToUri } from "./picture-uris";
 
 export interface PictureUpsert {
   imghash: string;

@@ -21,7 +21,7 @@ function limitLength(length: number): number {
   return Math.min(MAX_NUMBER_LENGTH, Math.max(1, length || DEFAULT_RECEIPT_NUMBER_LENGTH));
 }
 
-export function getReceiptIdSettings(): { receiptPrefix: string; receiptNumberLength: number } {
+function getReceiptIdSettings(): { receiptPrefix: string; receiptNumberLength: number } {
   const { receiptPrefix, receiptNumberLength } = getBaseInfoSettings();
   return { receiptPrefix, receiptNumberLength: parseReceiptNumberLength(receiptNumberLength) };
 }

@@ -139,10 +139,6 @@ export function markReceiptSynced(id: string): Receipt | null {
   return setReceiptColumns(id, { synced: "1" });
 }
 
-export function unmarkReceiptSynced(id: string): Receipt | null {
-  return setReceiptColumns(id, { synced: "0" });
-}
-
 /** What a TSE call needs to know of a receipt, as stored now. */
 export function getReceiptTseContext(
   receiptOrId: Receipt | string | null | undefined,

@@ -11,7 +11,7 @@ import type {
   ReceiptTseStart,
 } from "./types";
 
-export { formatReceiptId, getReceiptIdSettings } from "./receipt-id";
+export { formatReceiptId } from "./receipt-id";
 
 /** The TSE no longer holds the receipt's transaction open: only a restart can sign it. */
 export const RECEIPT_TSE_ERROR_NOT_OPEN = "not_open";

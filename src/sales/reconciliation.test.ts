@@ -15,7 +15,7 @@ test("an open receipt blocks the closing, and nothing is written", async () => {
   const paid = payCash(openReceiptWith({}));
   createOpenReceipt();
   await expect(reconciliation.createReconciliation()).rejects.toMatchObject({ code: "RECONCILIATION_BLOCKED" });
-  expect(await reconciliation.listReconciliations()).toEqual([]);
+  expect(await reconciliation.getLastReconciliation()).toBeNull();
   expect(await reconciliation.countUnreconciledCloseableReceipts()).toBe(1);
   expect((await reconciliation.buildOpenPeriodMetrics()).firstReceipt?.id).toBe(paid.id);
 });

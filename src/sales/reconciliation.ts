@@ -127,11 +127,6 @@ export async function getLastReconciliation(): Promise<Reconciliation | null> {
   return (await selectReconciliations("ORDER BY id DESC LIMIT 1"))[0] ?? null;
 }
 
-export function listReconciliations(page: { limit?: number; offset?: number } = {}): Promise<Reconciliation[]> {
-  const { limit, offset } = pageLimits(page.limit ?? 50, page.offset);
-  return selectReconciliations("ORDER BY id DESC LIMIT ? OFFSET ?", [limit, offset]);
-}
-
 export async function listReconciliationsPage({
   monthsAgo = 0,
   yearsAgo = 0,

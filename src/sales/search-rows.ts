@@ -32,7 +32,7 @@ onCatalogStored((change: CatalogChange) => {
   else if (outdated !== "all") for (const id of change) outdated.add(id);
 });
 
-export function catalogProductHaystack(row: Readonly<Record<string, unknown>>): string {
+function catalogProductHaystack(row: Readonly<Record<string, unknown>>): string {
   return `${asText(row.name)} ${asText(row.sku)} ${asText(row.barcode)} ${asText(row.variants)}`.toLowerCase();
 }
 

@@ -4,8 +4,6 @@ export function startShowroomDrawerService(): () => void {
   return () => {};
 }
 
-export function stopShowroomDrawerService(): void {}
-
 export async function syncShowroomDrawerCash(): Promise<false> {
   return false;
 }

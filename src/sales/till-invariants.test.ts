@@ -99,7 +99,7 @@ function checkReturns(receipts: readonly Receipt[]): void {
 }
 
 async function checkClosings(receipts: readonly Receipt[]): Promise<void> {
-  const closings = (await reconciliation.listReconciliations({ limit: 500 })).reverse();
+  const closings = (await reconciliation.listReconciliationsPage({ limit: 500 })).items.reverse();
   const reports = await Promise.all(closings.map(({ id }) => reconciliation.buildReconciliationReport(id)));
   const open = await reconciliation.buildOpenPeriodMetrics();
   let cashBalance = 0;
