@@ -1,9 +1,11 @@
 import { createContext, type ReactNode, use } from "react";
-import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { Pressable, type StyleProp, StyleSheet, useWindowDimensions, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { Icon, type IconName, Text, useAppTheme } from "./kit";
 
 export const APP_DIALOG_TITLE_ICON_SIZE = 48;
+/** Below it, German titles would take three lines of the larger letters. */
+const LARGE_LETTERS_MIN_WIDTH = 480;
 
 /** The id that a dialog expects its title to have, so that screen readers announce the dialog by it. */
 export const DialogTitleIdContext = createContext<string | undefined>(undefined);
@@ -29,6 +31,7 @@ export function AppDialogTitle({
   const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const titleId = use(DialogTitleIdContext);
+  const { width } = useWindowDimensions();
   const color = iconColor ?? colors.primary;
   return (
     <View style={[styles.line, style ?? styles.margins]}>
@@ -38,7 +41,7 @@ export function AppDialogTitle({
         </View>
       )}
       <Text
-        variant="headlineSmall"
+        variant={width < LARGE_LETTERS_MIN_WIDTH ? "titleLarge" : "headlineSmall"}
         role="heading"
         nativeID={titleId}
         style={[styles.title, { color: colors.onSurface }]}

@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react";
 import { Pressable, StyleSheet, View, type ViewStyle } from "react-native";
 import {
   ActivityIndicator as KitActivityIndicator,
@@ -13,15 +13,25 @@ export interface ButtonProps extends Omit<ComponentProps<typeof KitButton>, "ico
   icon?: IconName;
   /** "extra-small" is 32 high, for the footers of dialogs. */
   size?: "small" | "extra-small";
+  /** For one of several buttons that are a choice. */
+  isChosen?: boolean;
 }
 
-export function Button({ size = "small", icon, loading, mode = "text", textColor, labelStyle, ...rest }: ButtonProps) {
+export function Button(props: ButtonProps) {
+  const { size = "small", icon, loading, mode = "text", textColor, labelStyle, isChosen, ...rest } = props;
   const { colors } = useAppTheme();
+  const touchable = useRef<View>(null);
+  // The kit's own hands no such attribute on to its inner button.
+  useLayoutEffect(() => {
+    const element = touchable.current as unknown as HTMLElement | null;
+    if (isChosen !== undefined) element?.setAttribute("aria-pressed", String(isChosen));
+  }, [isChosen]);
   // The light theme's primary colour is too pale for letters on a bare surface.
   const readableColor = mode === "text" || mode === "outlined" ? colors.onPrimaryContainer : undefined;
   return (
     <KitButton
       {...rest}
+      touchableRef={touchable as RefObject<View>}
       mode={mode}
       textColor={textColor ?? readableColor}
       icon={loading ? BusyIcon : icon}
