@@ -2,11 +2,21 @@ import type { ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
 import { useAppTheme } from "../widgets/kit";
 
+export interface FormCardProps {
+  children: ReactNode;
+  /** The card doesn't begin with a heading, which brings its own space. */
+  isHeadless?: boolean;
+  testID?: string;
+}
+
 /** A group of fields that belong together. */
-export function FormCard({ children, testID }: { children: ReactNode; testID?: string }) {
+export function FormCard({ children, isHeadless = false, testID }: FormCardProps) {
   const { colors } = useAppTheme();
   return (
-    <View style={[styles.card, { backgroundColor: colors.surfaceContainer }]} testID={testID}>
+    <View
+      style={[styles.card, isHeadless && styles.headless, { backgroundColor: colors.surfaceContainer }]}
+      testID={testID}
+    >
       {children}
     </View>
   );
@@ -14,4 +24,5 @@ export function FormCard({ children, testID }: { children: ReactNode; testID?: s
 
 const styles = StyleSheet.create({
   card: { gap: 12, padding: 16, paddingTop: 4, borderRadius: 12 },
+  headless: { paddingTop: 16 },
 });

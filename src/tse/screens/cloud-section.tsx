@@ -46,7 +46,7 @@ export function BoundCloudTse({ editor, state }: TseSectionProps) {
   const isBlocked = tseStatus.polling || unpairing;
   return (
     <>
-      <FormCard>
+      <FormCard isHeadless>
         <ReadOnlyField label={t("tse.serverHost")} value={saved.serverHost} />
         <ReadOnlyField label={t("tse.serverPort")} value={saved.serverPort} />
         <ReadOnlyField label={t("tse.bindPin")} value={maskSecret(saved.bindPin)} />

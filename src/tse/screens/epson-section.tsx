@@ -89,7 +89,7 @@ function PrinterChoice({ editor, state }: TseSectionProps) {
               compact
               mode={isChosen ? "contained-tonal" : "outlined"}
               icon={isChosen ? "check-circle" : icon}
-              aria-pressed={isChosen}
+              isChosen={isChosen}
               onPress={() => editor.onSelectTsePrinter(printer)}
             >
               {printer.name ? `${printer.name} (${address})` : address}

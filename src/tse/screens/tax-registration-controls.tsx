@@ -1,4 +1,4 @@
-import { use } from "react";
+import { use, useEffect, useRef } from "react";
 import { Linking, StyleSheet, type TextInputProps, type TextStyle, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput } from "../../shell/widgets/app-text-input";
@@ -108,16 +108,17 @@ export function TaxRegistrationControls({ draft, state, data, showShareHint }: T
         ]}
       />
       {FIELDS.filter(({ isShown }) => !isShown || isShown(state, data)).map((field) => (
-        <AppTextInput
-          key={field.name}
-          {...field.input}
-          label={t(field.labelKey)}
-          value={state[field.name]}
-          onChangeText={(text) => draft.change({ [field.name]: text })}
-          disableAutofill
-          supportingText={field.hintKey && t(field.hintKey)}
-          testID={field.testID}
-        />
+        <View key={field.name} style={styles.field}>
+          <AppTextInput
+            {...field.input}
+            label={t(field.labelKey)}
+            value={state[field.name]}
+            onChangeText={(text) => draft.change({ [field.name]: text })}
+            disableAutofill
+            supportingText={field.hintKey && t(field.hintKey)}
+            testID={field.testID}
+          />
+        </View>
       ))}
       {data.tse.serial !== "" && (
         <View>
@@ -129,18 +130,7 @@ export function TaxRegistrationControls({ draft, state, data, showShareHint }: T
           </Text>
         </View>
       )}
-      <ErrorText text={state.feedbackError} testID="tse-tax-reg-error" />
-      {state.feedbackSuccess !== "" && (
-        <Text
-          variant="bodyMedium"
-          role="status"
-          selectable
-          testID="tse-tax-reg-success"
-          style={[styles.message, { color: colors.primary }]}
-        >
-          {state.feedbackSuccess}
-        </Text>
-      )}
+      <Feedback {...state} />
       {showShareHint && (
         <Text variant="bodySmall" style={hint}>
           {t("tse.taxRegNoPrinterShareHint")}
@@ -150,8 +140,37 @@ export function TaxRegistrationControls({ draft, state, data, showShareHint }: T
   );
 }
 
+/** Brings itself into sight: the buttons stay while the entries scroll. */
+function Feedback({ feedbackError, feedbackSuccess }: TaxRegistrationState) {
+  const { colors } = useAppTheme();
+  const place = useRef<View>(null);
+  useEffect(() => {
+    const element = place.current as unknown as HTMLElement | null;
+    if (feedbackError || feedbackSuccess) element?.scrollIntoView({ block: "center" });
+  }, [feedbackError, feedbackSuccess]);
+  if (!feedbackError && !feedbackSuccess) return null;
+  return (
+    <View ref={place}>
+      <ErrorText text={feedbackError} testID="tse-tax-reg-error" />
+      {feedbackSuccess !== "" && (
+        <Text
+          variant="bodyMedium"
+          role="status"
+          selectable
+          testID="tse-tax-reg-success"
+          style={[styles.breakable, { color: colors.primary }]}
+        >
+          {feedbackSuccess}
+        </Text>
+      )}
+    </View>
+  );
+}
+
 const styles = StyleSheet.create({
-  controls: { gap: 10, paddingTop: 4 },
+  controls: { gap: 10 },
+  // The label stands half above its field.
+  field: { paddingTop: 7 },
   serial: { fontFamily: "monospace", overflowWrap: "anywhere" } as TextStyle,
-  message: { overflowWrap: "anywhere" } as TextStyle,
+  breakable: { overflowWrap: "anywhere" } as TextStyle,
 });

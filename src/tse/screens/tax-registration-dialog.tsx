@@ -1,9 +1,9 @@
 import { use, useEffect, useState } from "react";
-import { Image, StyleSheet, View } from "react-native";
+import { Image, StyleSheet, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { isPrinterConfigured, onPrinterStatusChange } from "../../printing/service";
 import type { PosDialogLayoutContext } from "../../shell/widgets/dialog-layout";
-import { Button } from "../../shell/widgets/kit";
+import { Button, useAppTheme } from "../../shell/widgets/kit";
 import { PosDialog } from "../../shell/widgets/pos-dialog";
 import { buildTwoColumnDialogBodies, PosDialogTwoColumnBody } from "../../shell/widgets/pos-dialog-two-column-body";
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
@@ -44,6 +44,7 @@ function OpenDialog({
   cashRegisterId,
   tseStatus,
 }: Omit<TseTaxRegistrationDialogProps, "visible">) {
+  const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const [draft, state] = useStateHolder(() => new TaxRegistrationDraft());
   const isPrinterAvailable = useIsPrinterAvailable(printerAvailable);
@@ -53,7 +54,7 @@ function OpenDialog({
   const { data, bitmap } = draft.buildSheetPayload(subject);
 
   const footer = (
-    <View style={styles.footer}>
+    <View style={[styles.footer, { backgroundColor: colors.surfaceContainerLow }]}>
       {canShare && (
         <Button
           mode="outlined"
@@ -130,7 +131,16 @@ function SheetPreview({ bitmap, layout }: { bitmap: TseTaxRegistrationBitmap; la
 }
 
 const styles = StyleSheet.create({
-  footer: { flexDirection: "row", flexWrap: "wrap", justifyContent: "flex-end", gap: 8 },
+  // In sight beside a sheet that is longer than the window.
+  footer: {
+    position: "sticky",
+    bottom: 0,
+    flexDirection: "row",
+    flexWrap: "wrap",
+    justifyContent: "flex-end",
+    gap: 8,
+    paddingVertical: 8,
+  } as unknown as ViewStyle,
   // White in every theme: it is paper.
   paper: { alignSelf: "center", maxWidth: "100%", padding: 8, borderRadius: 6, backgroundColor: "#FFFFFF" },
 });

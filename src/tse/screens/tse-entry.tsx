@@ -1,5 +1,5 @@
 import { use } from "react";
-import type { TextInputProps } from "react-native";
+import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
 import type { TseEditorState, TseEntryName, TseSettingsEditor } from "../settings-editor";
@@ -32,16 +32,21 @@ export function TseEntry({ name, editor, state, testID }: TseEntryProps) {
   const { hint, input } = ENTRIES[name];
   const error = state.entryErrors[name];
   return (
-    <AppTextInput
-      {...input}
-      label={t(`tse.${name}`)}
-      value={state.entries[name]}
-      onChangeText={(text) => editor.changeEntry(name, text)}
-      dirty={isSettingsFieldDirty(state.entries[name], state.saved[name])}
-      disableAutofill
-      error={Boolean(error)}
-      supportingText={error || (hint && t(hint))}
-      testID={testID}
-    />
+    <View style={styles.entry}>
+      <AppTextInput
+        {...input}
+        label={t(`tse.${name}`)}
+        value={state.entries[name]}
+        onChangeText={(text) => editor.changeEntry(name, text)}
+        dirty={isSettingsFieldDirty(state.entries[name], state.saved[name])}
+        disableAutofill
+        error={Boolean(error)}
+        supportingText={error || (hint && t(hint))}
+        testID={testID}
+      />
+    </View>
   );
 }
+
+// The label stands half above its field, close below the hint of the one before.
+const styles = StyleSheet.create({ entry: { paddingTop: 5 } });
