@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { StyleSheet, View } from "react-native";
 import type { PosDialogLayoutContext } from "../shell/widgets/dialog-layout";
 import { PosDialog } from "../shell/widgets/pos-dialog";
 
@@ -12,7 +13,9 @@ export interface LineDialogProps {
 
 /** The whole window for one line of a receipt, whatever its size. */
 export function LineDialog({ title, testID, onDismiss, children }: LineDialogProps) {
-  const renderBody = ({ portrait, small }: PosDialogLayoutContext) => children({ stacked: portrait, compact: small });
+  const renderBody = ({ portrait, small }: PosDialogLayoutContext) => (
+    <View style={styles.body}>{children({ stacked: portrait, compact: small })}</View>
+  );
   return (
     <PosDialog
       visible
@@ -26,3 +29,6 @@ export function LineDialog({ title, testID, onDismiss, children }: LineDialogPro
     />
   );
 }
+
+// The label of the first field rises above its frame.
+const styles = StyleSheet.create({ body: { paddingTop: 4 } });

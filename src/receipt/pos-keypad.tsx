@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { type DimensionValue, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { decimalSeparator, t } from "../i18n";
 import { keySurface, PressableTileButton, type PressableTileProps, type TileColors } from "../pos/tile-button";
 import { type AppTheme, Text, withTheme } from "../shell/widgets/kit";
@@ -67,9 +67,9 @@ export function PosKeypad(props: PosKeypadProps) {
     ],
     [digit("00"), digit("0", "primary"), null, null],
   ];
-  const width: DimensionValue = hasFixedKeys(props) && props.keypadWidth ? props.keypadWidth : "100%";
+  const width: ViewStyle = hasFixedKeys(props) ? { width: props.keypadWidth ?? "100%" } : styles.flexible;
   return (
-    <View testID={testID} style={[{ gap, padding: shadowPad, width, minHeight: keypadMinHeight }, style]}>
+    <View testID={testID} style={[{ gap, padding: shadowPad, minHeight: keypadMinHeight }, width, style]}>
       {rows.map((row) => (
         <View key={row[0]!.label} style={[styles.row, { gap }]}>
           {row.map((key, column) =>
@@ -141,6 +141,8 @@ class KeypadKeyTile extends PressableTileButton<KeypadKeyProps> {
 const KeypadKey = withTheme(KeypadKeyTile);
 
 const styles = StyleSheet.create({
+  // Wider keys would push what follows them out of the window.
+  flexible: { width: "100%", maxWidth: 400, alignSelf: "center" },
   row: { flexDirection: "row", justifyContent: "center" },
   gap: { flexGrow: 0, flexShrink: 0 },
   key: {
