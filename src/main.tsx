@@ -32,15 +32,15 @@ async function start(): Promise<void> {
 }
 
 /** Nothing runs on after it, and an empty page would tell the shop nothing. */
-function endWithNotice(error: unknown): void {
+function endWithNotice(error: unknown, hasStarted = false): void {
   console.error(error);
   if (isDatabaseLockedError(error)) {
     showLockedNotice();
     return;
   }
   reportCrash(error instanceof Error ? error : new Error(String(error)), true);
-  showFailureNotice(error);
+  showFailureNotice(error, hasStarted);
 }
 
 installCrashReporter();
-start().catch(endWithNotice);
+start().catch((error) => endWithNotice(error));

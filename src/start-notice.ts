@@ -9,6 +9,7 @@ const TEXTS = {
   de: {
     locked: lockedDe,
     failedTitle: "Kolvani konnte nicht starten",
+    stoppedTitle: "Kolvani ist auf einen Fehler gestoßen",
     lostTitle: "Die Verbindung zu Kolvani ist abgebrochen",
     lostMessage: "Das Programm hinter dieser Seite wurde beendet. Bitte Kolvani neu starten.",
     retry: "Erneut versuchen",
@@ -16,6 +17,7 @@ const TEXTS = {
   en: {
     locked: lockedEn,
     failedTitle: "Kolvani could not start",
+    stoppedTitle: "Kolvani has run into an error",
     lostTitle: "The connection to Kolvani was lost",
     lostMessage: "The program behind this page has ended. Please start Kolvani again.",
     retry: "Try again",
@@ -53,9 +55,9 @@ export function showLockedNotice(): void {
   show({ badge, title, paragraphs: [message, description], buttons: [retryButton, reloadButton] });
 }
 
-export function showFailureNotice(error: unknown): void {
+export function showFailureNotice(error: unknown, hasStarted = false): void {
   const cause = (error as Error | undefined)?.message || String(error);
-  show({ title: texts.failedTitle, paragraphs: [cause], buttons: [texts.retry] });
+  show({ title: hasStarted ? texts.stoppedTitle : texts.failedTitle, paragraphs: [cause], buttons: [texts.retry] });
 }
 
 export function showLostNotice(): void {

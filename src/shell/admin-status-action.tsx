@@ -1,10 +1,11 @@
-import { use, useEffect, useRef, useState } from "react";
+import { use, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { onUiRefresh } from "../i18n/ui-refresh";
 import { hasAdminPin } from "../storage/settings/admin";
 import { onSettingsSaved } from "../storage/settings-store";
 import {
+  type AdminPinDialogRequest,
   closeAdminPinDialog,
   elevateToAdmin,
   hasProtectedActions,
@@ -12,6 +13,7 @@ import {
   navigateToSettings,
   onAdminPinDialogChange,
   onAdminStateChange,
+  openAdminPinDialog,
   surrenderAdmin,
 } from "./admin-gate";
 import { AppTextInput } from "./widgets/app-text-input";
@@ -37,8 +39,8 @@ export function AdminStatusAction() {
   const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const [mode, setMode] = useState(readMode);
-  const [isOpen, setIsOpen] = useState(false);
-  const onSuccess = useRef<() => void>(undefined);
+  const [request, setRequest] = useState<AdminPinDialogRequest>({ open: false });
+  const [requestCount, setRequestCount] = useState(0);
 
   useEffect(() => {
     const refresh = () => setMode(readMode());
@@ -46,10 +48,10 @@ export function AdminStatusAction() {
       onAdminStateChange(refresh),
       onSettingsSaved(refresh),
       onUiRefresh(refresh),
-      onAdminPinDialogChange((request) => {
+      onAdminPinDialogChange((next) => {
         refresh();
-        onSuccess.current = request.onSuccess;
-        setIsOpen(request.open);
+        setRequest(next);
+        setRequestCount((count) => count + 1);
       }),
     ];
     return () => {
@@ -58,15 +60,15 @@ export function AdminStatusAction() {
   }, []);
 
   const unlock = (pin: string): boolean => {
-    const proceed = onSuccess.current;
     if (!elevateToAdmin(pin)) return false;
     closeAdminPinDialog();
-    proceed?.();
+    request.onSuccess?.();
     return true;
   };
 
   const { icon, labelKey } = LOOK[mode];
-  const body = <AdminDialogBody mode={mode} unlock={unlock} />;
+  // A new request starts with an empty field, also when it follows on an open one.
+  const body = <AdminDialogBody key={requestCount} mode={mode} unlock={unlock} />;
   return (
     <>
       <PosAppBarAction
@@ -74,13 +76,10 @@ export function AdminStatusAction() {
         color={mode === "admin" ? colors.primary : colors.onSurfaceVariant}
         accessibilityLabel={t(labelKey)}
         testID="pos-admin-status"
-        onPress={() => {
-          setMode(readMode());
-          setIsOpen(true);
-        }}
+        onPress={() => openAdminPinDialog()}
       />
       <PosDialog
-        visible={isOpen}
+        visible={request.open}
         onDismiss={closeAdminPinDialog}
         title={t("admin.dialogTitle")}
         titleIcon={icon}
@@ -159,6 +158,8 @@ function PinPrompt({ unlock }: { unlock: (pin: string) => boolean }) {
         keyboardType="numeric"
         autoFocus
         onSubmitEditing={submit}
+        // After a wrong PIN the next try can be typed at once.
+        blurOnSubmit={false}
         error={error !== ""}
         testID="dialog-admin-pin-input"
         right={

@@ -14,12 +14,15 @@ import { keepScreenAwake } from "./keep-awake";
 import { RootNavigator } from "./navigator";
 import { startUp } from "./start-up";
 
+let hasStarted = false;
+
 export function App() {
   const [isAboutOpen, setIsAboutOpen] = useState(false);
   const [problem, setProblem] = useState<DatabaseResetDialogState>({ visible: false, details: null });
 
   useEffect(() => {
     const undo = [onDemoModeDialogChange(setIsAboutOpen), onDatabaseResetDialogChange(setProblem), keepScreenAwake()];
+    hasStarted = true;
     startUp();
     return () => {
       for (const step of undo) step();
@@ -43,11 +46,11 @@ export function App() {
 }
 
 /** Called once the platform is installed. `onCrash` gets the error that has brought the screens down. */
-export function mountApp(container: HTMLElement, onCrash: (error: unknown) => void): void {
+export function mountApp(container: HTMLElement, onCrash: (error: unknown, hasStarted: boolean) => void): void {
   const root = createRoot(container, {
     onUncaughtError: (error, { componentStack }) => {
       if (error instanceof Error) Object.assign(error, { componentStack });
-      onCrash(error);
+      onCrash(error, hasStarted);
     },
   });
   root.render(<App />);

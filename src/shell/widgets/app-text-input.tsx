@@ -45,6 +45,8 @@ export function AppTextInput(props: AppTextInputProps) {
           {...{ "aria-invalid": error || undefined, "aria-describedby": supportingText && supportingId }}
           {...(disableAutofill && getNoAutofill(props))}
           {...input}
+          // The web package knows only the newer name, the types only the older one.
+          {...(input.blurOnSubmit === false && { submitBehavior: "submit" })}
           value={value ?? ""}
           editable={!disabled}
           style={[

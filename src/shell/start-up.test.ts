@@ -1,0 +1,49 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { initDatabase } from "../storage/database";
+import { onDatabaseResetDialogChange } from "../storage/database-reset-dialog";
+import { setCustomerDisplayMode } from "../storage/settings/customer-display";
+import { startUp } from "./start-up";
+
+const started: string[] = [];
+const failing = new Set<string>();
+
+const start = vi.hoisted(() => (name: string) => () => run(name));
+function run(name: string): Promise<void> {
+  started.push(name);
+  if (failing.has(name)) throw new Error(`${name} is broken`);
+  return Promise.reject(new Error("fails later"));
+}
+
+vi.mock("../sync/service", () => ({ startSyncService: start("sync") }));
+vi.mock("../customer-display/service", () => ({ startCustomerDisplayService: start("display") }));
+vi.mock("../payments/service", () => ({ startSumUpService: start("cards") }));
+vi.mock("../tse/service", () => ({ startTseService: start("tse") }));
+vi.mock("../printing/service", () => ({ startPrinterService: start("printer") }));
+vi.mock("../backup/service", () => ({ startS3BackupService: start("backup") }));
+
+beforeEach(() => {
+  started.length = 0;
+  failing.clear();
+  setCustomerDisplayMode(false);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.stubGlobal("__posMarkReady", () => started.push("ready"));
+});
+
+test("engines start in their order, whatever one of them or the database check does", () => {
+  failing.add("sync").add("tse");
+  const problems: unknown[] = [];
+  const unsubscribe = onDatabaseResetDialogChange((state) => problems.push(state));
+  initDatabase().execute('INSERT INTO ledger (id, "transaction") VALUES (1, 1)');
+  startUp();
+  initDatabase().execute("DELETE FROM ledger");
+  unsubscribe();
+  expect(problems).toEqual([{ visible: true, details: { errors: ["unexpected rows in ledger: 1"] } }]);
+  expect(started).toEqual(["sync", "display", "cards", "tse", "printer", "backup", "ready"]);
+});
+
+test("a till that serves as customer display starts only what that needs", () => {
+  setCustomerDisplayMode(true);
+  startUp();
+  expect(started).toEqual(["sync", "display", "ready"]);
+});
