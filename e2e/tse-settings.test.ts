@@ -2,10 +2,9 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { createFileEngine } from "../host/database/sqlite-engine";
 import { type CloudTsePeer, startCloudTse } from "../peers/cloud-tse";
 import { type PrinterTsePeer, startPrinterTse } from "../peers/printer-tse";
-import { installPlatform } from "../src/platform/platform";
+import { openTillFolder } from "../peers/till-folder";
 import { closeDatabase } from "../src/storage/database";
 import {
   type EpsonPrinterConfig,
@@ -50,9 +49,7 @@ const PINS = { puk: "123456", adminPin: "11111", timeAdminPin: "22222" };
 /** Stored behind the till's back, then the page starts anew. */
 async function openFormWithPrinters(addresses: Record<string, string>, port: number): Promise<void> {
   await openForm();
-  const refuse = () => Promise.reject(new Error("No network"));
-  const sqlite = createFileEngine(till.dataFolder);
-  installPlatform({ sqlite, https: { request: refuse, stream: refuse }, modules: {} });
+  openTillFolder(till.dataFolder);
   savePrinterSettings({
     printers: Object.entries(addresses).map(([name, ip]) =>
       normalizeEpsonPrinterConfig({ id: name, name, transport: "network", ip }),
@@ -163,6 +160,12 @@ test("a printer's new TSE is chosen, set up, exported, set to the right time and
   await page.getByText(/^TAR-Archiv exportiert/).waitFor();
   await message(`Downloads/${savedArchive()}`);
   expect(readFileSync(join(till.downloadsFolder, savedArchive()!)).equals(printer.unit.signing.exportTar())).toBe(true);
+
+  await press("tse-print-tax-registration-btn");
+  expect(await page.getByTestId("tse-tax-reg-bsi-id").count()).toBe(0);
+  await press("tse-tax-reg-print-btn");
+  await page.getByTestId("tse-tax-reg-error").waitFor();
+  await press("dialog-tse-tax-registration-close");
 
   await press("epson-tse-disconnect-btn");
   await message("Epson-Drucker-TSE getrennt");

@@ -3,13 +3,18 @@ import type { Deployment } from "../src/platform/deployment";
 import { startCloudTse } from "./cloud-tse";
 import { startCrashCollector } from "./crash-collector";
 import type { Peer } from "./peer";
+import { startPrinterTse } from "./printer-tse";
+import { openTillFolder } from "./till-folder";
+import { openPrinterUnit } from "./tse/printer-unit";
 import { createSigningUnit } from "./tse/signing-unit";
 
 interface DemoPeer {
   /** Fixed, since the demo till stores addresses in its settings. */
   port: number;
-  start(port: number, folder: string): Promise<{ peer: Peer; deployment: Partial<Deployment> }>;
+  start(port: number, folder: string): Promise<{ peer: Pick<Peer, "name" | "url">; deployment: Partial<Deployment> }>;
 }
+
+const PRINTER_PORT = 47803;
 
 /** Every simulated service of the demo. */
 const DEMO_PEERS: DemoPeer[] = [
@@ -34,6 +39,13 @@ const DEMO_PEERS: DemoPeer[] = [
       return { peer, deployment };
     },
   },
+  {
+    port: PRINTER_PORT,
+    async start(port, folder) {
+      const { host } = await startPrinterTse({ port, unit: openPrinterUnit(folder) });
+      return { peer: { name: "printer with TSE", url: `${host}:${port}` }, deployment: {} };
+    },
+  },
 ];
 
 /** Answers the deployment that points the till to them. What they keep lies in the folder. */
@@ -41,4 +53,17 @@ export async function startDemoPeers(folder: string): Promise<Partial<Deployment
   const started = await Promise.all(DEMO_PEERS.map(({ port, start }) => start(port, folder)));
   for (const { peer } of started) console.log(`Simuliert: ${peer.name} auf ${peer.url}`);
   return Object.assign({}, ...started.map(({ deployment }) => deployment));
+}
+
+/** Enters the simulated printer into the settings of a till that has none. No till may be running on the folder. */
+export async function addDemoPrinter(folder: string): Promise<void> {
+  openTillFolder(folder);
+  const { closeDatabase } = await import("../src/storage/database");
+  const { getPrinterSettings, savePrinterSettings } = await import("../src/storage/settings/printer");
+  const { saveTseSettings } = await import("../src/storage/settings/tse");
+  if (getPrinterSettings().printers.length === 0) {
+    savePrinterSettings({ printerip: "127.0.0.1" });
+    saveTseSettings({ epsonPort: String(PRINTER_PORT) });
+  }
+  closeDatabase();
 }

@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createFileEngine } from "../../host/database/sqlite-engine";
-import { installPlatform } from "../../src/platform/platform";
+import { openTillFolder } from "../till-folder";
 import { createBakeryCatalog, createLargeCatalog, PICTURE_FOLDER, type ShopCatalog } from "./catalog";
 
 /** Writes the shop's goods into a till's data folder, unless they are there already. No till may be running on it. */
@@ -19,12 +18,7 @@ export async function seedBakery(folder: string, productCount = 0): Promise<void
 }
 
 async function storeCatalog(folder: string, catalog: ShopCatalog): Promise<void> {
-  const noNetwork = () => Promise.reject(new Error("The catalog is written without a network"));
-  installPlatform({
-    sqlite: createFileEngine(folder),
-    https: { request: noNetwork, stream: noNetwork },
-    modules: {},
-  });
+  openTillFolder(folder);
   // Stores read the database while they load.
   const { clearCatalogTables, upsertCategories, upsertProducts } = await import("../../src/sales/catalog-store");
   const { upsertPicture } = await import("../../src/sales/pictures");

@@ -1,4 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { createSigningUnit, formatLogTime, type SignedEntry, type SigningUnit } from "./signing-unit";
 
 const ADMINISTRATOR = "Administrator";
@@ -38,6 +40,9 @@ export interface PrinterUnitOptions {
   adminPin?: string;
   timeAdminPin?: string;
   clients?: string[];
+  signing?: SigningUnit;
+  /** Called with the options that make the same TSE again. */
+  keep?: (credentials: PrinterUnitOptions) => void;
 }
 
 class Refusal extends Error {
@@ -53,9 +58,19 @@ function demand(condition: unknown, result: string): asserts condition {
   if (!condition) throw new Refusal(result);
 }
 
+/** One that also survives the end of the process. */
+export function openPrinterUnit(folder: string): PrinterUnit {
+  const file = join(folder, "printer-tse.json");
+  return createPrinterUnit({
+    ...(existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {}),
+    signing: createSigningUnit(97, join(folder, "printer-tse.jsonl")),
+    keep: (credentials) => writeFileSync(file, JSON.stringify(credentials), { mode: 0o600 }),
+  });
+}
+
 /** The TSE inside a printer. Without PINs it is as delivered: not yet set up. */
 export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit {
-  const signing = createSigningUnit(97);
+  const { signing = createSigningUnit(97) } = options;
   const { secretKey = "TRIVALDO" } = options;
   const secretOf = (value = ""): Secret => ({ value, retries: MAX_RETRIES });
   const pins: Record<Role, Secret> = { admin: secretOf(options.adminPin), timeAdmin: secretOf(options.timeAdminPin) };
@@ -263,7 +278,16 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
       const run = functions[functionName];
       if (!run) return { result: "JSON_ERROR_UNKNOWN_FUNCTION" };
       try {
-        return { result: "EXECUTION_OK", output: run(logins, input) ?? {} };
+        const output = run(logins, input) ?? {};
+        if (isInitialized) {
+          options.keep?.({
+            puk: puk.value,
+            adminPin: pins.admin.value,
+            timeAdminPin: pins.timeAdmin.value,
+            clients: [...clients],
+          });
+        }
+        return { result: "EXECUTION_OK", output };
       } catch (error) {
         if (error instanceof Refusal) return { result: error.result, output: error.output };
         throw error;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatOpenTransaction, formatTime, formatTseLogTime } from "./display-texts";
+import { formatBytes, formatOpenTransaction, formatTime, formatTseLogTime } from "./display-texts";
 
 test("an open transaction is one line of what is known about it", () => {
   expect(
@@ -27,4 +27,15 @@ test.each([
 
 test("a poll that never was has no time", () => {
   expect(formatTime((key) => key, null)).toBe("common.never");
+});
+
+test.each([
+  [null, "—"],
+  [-1, "—"],
+  [0, "0 B"],
+  [1023, "1023 B"],
+  [1536, "1.5 KB"],
+  [1048576, "1.00 MB"],
+])("%j bytes read %s", (size, text) => {
+  expect(formatBytes(size)).toBe(text);
 });
