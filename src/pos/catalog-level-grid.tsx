@@ -59,7 +59,7 @@ function TileRows({ tiles, tileSize, onTilePress, place }: TileRowsProps) {
   const { first, end } = useVisibleRows(grid, { rowCount, rowHeight: pitch, place });
   const shown = width > 0 ? tiles.slice(first * columns, end * columns) : [];
   return (
-    <div ref={grid} style={{ position: "relative", height: GAP + rowCount * pitch + OUTER_GAP }}>
+    <div ref={grid} style={{ position: "relative", flexShrink: 0, height: GAP + rowCount * pitch + OUTER_GAP }}>
       {shown.map((item, index) => {
         const row = first + Math.floor(index / columns);
         const left = OUTER_GAP + (index % columns) * pitch + GAP / 2;
