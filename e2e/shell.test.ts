@@ -153,7 +153,10 @@ test("on a narrow window the settings show either their menu or one section", as
   await press("settings-back");
   expect(await title()).toBe("Einstellungen");
   await page.setViewportSize({ width: 844, height: 390 });
-  await expect.poll(() => page.getByTestId("settings-section-tse").getAttribute("aria-current")).toBe("page");
+  const item = page.getByTestId("settings-section-tse");
+  await expect.poll(() => item.getAttribute("aria-current")).toBe("page");
+  const { y, height } = (await item.boundingBox())!;
+  expect(y + height).toBeLessThanOrEqual(390);
   await page.setViewportSize({ width: 390, height: 844 });
   await expect.poll(title).toBe("TSE");
 });

@@ -16,10 +16,10 @@ import {
   openAdminPinDialog,
   surrenderAdmin,
 } from "./admin-gate";
-import { AppTextInput } from "./widgets/app-text-input";
-import { Button, IconButton, type IconName, Text, useAppTheme } from "./widgets/kit";
+import { Button, type IconName, Text, useAppTheme } from "./widgets/kit";
 import { PosAppBarAction } from "./widgets/pos-app-bar-action";
 import { PosDialog } from "./widgets/pos-dialog";
+import { SecretInput } from "./widgets/secret-input";
 
 type Mode = "unrestricted" | "admin" | "user";
 
@@ -135,7 +135,6 @@ function PinPrompt({ unlock }: { unlock: (pin: string) => boolean }) {
   const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const [pin, setPin] = useState("");
-  const [isShown, setIsShown] = useState(false);
   const [error, setError] = useState("");
 
   const submit = () => {
@@ -146,15 +145,13 @@ function PinPrompt({ unlock }: { unlock: (pin: string) => boolean }) {
   return (
     <View style={styles.body} testID="admin-dialog-pin-prompt">
       {hasProtectedActions() && <Text variant="bodyMedium">{t("admin.statusUserActiveDesc")}</Text>}
-      <AppTextInput
+      <SecretInput
         label={t("admin.enterPinPrompt")}
         value={pin}
         onChangeText={(text) => {
           setPin(text);
           setError("");
         }}
-        secureTextEntry={!isShown}
-        disableAutofill
         keyboardType="numeric"
         autoFocus
         onSubmitEditing={submit}
@@ -162,16 +159,7 @@ function PinPrompt({ unlock }: { unlock: (pin: string) => boolean }) {
         blurOnSubmit={false}
         error={error !== ""}
         testID="dialog-admin-pin-input"
-        right={
-          <IconButton
-            icon={isShown ? "eye-off" : "eye"}
-            size={20}
-            accessibilityLabel={t("admin.pinLabel")}
-            aria-pressed={isShown}
-            testID="dialog-admin-pin-toggle-visibility"
-            onPress={() => setIsShown(!isShown)}
-          />
-        }
+        toggleTestID="dialog-admin-pin-toggle-visibility"
       />
       {error !== "" && (
         <Text variant="bodySmall" role="alert" style={{ color: colors.error }} testID="dialog-admin-pin-error">

@@ -13,6 +13,10 @@ export interface SettingsDrawerProps {
 
 type PressState = PressableStateCallbackType & { hovered?: boolean };
 
+/** On a low window the section that a status dialog leads to may lie below the fold. */
+const showInList = (item: View | null) =>
+  (item as unknown as HTMLElement | null)?.scrollIntoView({ block: "nearest", behavior: "instant" });
+
 export function SettingsDrawer(props: SettingsDrawerProps) {
   const { activeSection, onSelect, showHeading = true, highlightActive = true } = props;
   const { colors } = useAppTheme();
@@ -35,6 +39,7 @@ export function SettingsDrawer(props: SettingsDrawerProps) {
           return (
             <Pressable
               key={id}
+              ref={isActive ? showInList : undefined}
               role="button"
               {...{ "aria-current": isActive ? "page" : undefined }}
               testID={`settings-section-${id}`}
