@@ -17,6 +17,7 @@ export interface TillOptions {
   dataFolder?: string;
   locale?: string;
   viewport?: { width: number; height: number };
+  hasTouch?: boolean;
 }
 
 export interface Till {
@@ -62,13 +63,14 @@ async function startHost(dataFolder: string, downloadsFolder: string, deployment
 
 /** The real till as a user has it: its own host process and a page in a browser of its own. */
 export async function startTill(options: TillOptions = {}): Promise<Till> {
-  const { build = "device", deployment = {}, locale = "de-DE", viewport = { width: 1280, height: 800 } } = options;
+  const { build = "device", deployment = {}, locale = "de-DE", hasTouch } = options;
+  const { viewport = { width: 1280, height: 800 } } = options;
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), "kolvani-"));
   const downloadsFolder = join(dataFolder, "downloads");
   const started = build === "device" ? await startHost(dataFolder, downloadsFolder, deployment) : undefined;
   const address = started?.address ?? inject("browserBuildUrl");
 
-  const context = await (await connectBrowser()).newContext({ locale, viewport });
+  const context = await (await connectBrowser()).newContext({ locale, viewport, hasTouch });
   const pageErrors: Error[] = [];
   context.on("weberror", (error) => pageErrors.push(error.error()));
   if (build === "browser") await context.route("**/deployment.json", (route) => route.fulfill({ json: deployment }));

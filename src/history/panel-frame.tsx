@@ -16,6 +16,7 @@ export interface SidePanelProps {
 export interface PanelFrameProps extends SidePanelProps {
   title: string;
   testID: string;
+  /** Without any, the panel says that it is not set up. */
   children?: ReactNode;
   /** Beside the Close tile. */
   actions?: ReactNode;
@@ -32,8 +33,7 @@ export function PanelFrame({ title, testID, children, actions, ...panel }: Panel
   const content = (
     <>
       <Text variant="titleMedium">{title}</Text>
-      {children}
-      <NotSetUp />
+      {children ?? <NotSetUp />}
     </>
   );
   return (

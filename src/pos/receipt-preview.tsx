@@ -32,7 +32,8 @@ export function EscPosReceiptPreview({ renderRequest, receipt, scale = 1, ...giv
   const [notice, setNotice] = useState("");
   const [isLoading, setIsLoading] = useState(true);
 
-  // The signature brings the fiscal QR code; other changes of the receipt don't reach the paper.
+  // With the signatures comes the fiscal QR code; other changes of the receipt don't reach the paper.
+  const [startedBy, finishedBy] = [receipt?.tseStart?.signatureValue, receipt?.tseFinish?.signatureValue];
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     let isLatest = true;
@@ -58,7 +59,7 @@ export function EscPosReceiptPreview({ renderRequest, receipt, scale = 1, ...giv
     return () => {
       isLatest = false;
     };
-  }, [renderRequest, payment, baseInfo, receipt?.id, receipt?.tseStart, receipt?.tseFinish]);
+  }, [renderRequest, payment, baseInfo, receipt?.id, startedBy, finishedBy]);
 
   const width = (image?.width || RECEIPT_BITMAP_WIDTH) * scale;
   const margin = getMargin(scale);

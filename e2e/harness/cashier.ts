@@ -1,0 +1,100 @@
+import type { Locator, Page } from "playwright-core";
+import { createBakeryCatalog } from "../../peers/bakery/catalog";
+
+type CatalogRow = ReturnType<typeof createBakeryCatalog>["products"][number];
+
+export interface Goods {
+  id: number;
+  name: string;
+  priceCents: number;
+  taxRate: number;
+  barcode: string;
+  /** Categories from the top down to its tile. */
+  path: readonly number[];
+  parentId?: number;
+  options: readonly { name: string; priceCents: number; taxRate: number; isMandated: boolean }[];
+}
+
+const toCents = (price: unknown) => Math.round(Number(price) * 100);
+
+/** What the bakery sells piece by piece: everything but sets. */
+export function listGoods(): Goods[] {
+  const { categories, products } = createBakeryCatalog();
+  const pathTo = (id: unknown): number[] => {
+    const category = categories.find(({ _id }) => _id === id);
+    return category ? [...pathTo(category.pid), category._id] : [];
+  };
+  const isSold = (product: CatalogRow) => product.categories_id !== "" && !product.is_parent && !product.articlelist;
+  return products.filter(isSold).map((product) => ({
+    id: product._id,
+    name: product.name,
+    priceCents: toCents(product.price),
+    taxRate: Number(product.tax),
+    barcode: String(product.barcode),
+    path: pathTo(product.categories_id),
+    parentId: product.parent ? Number(product.parent) : undefined,
+    options: ((product.optionslist ?? []) as Record<string, unknown>[]).map((option) => ({
+      name: String(option.name),
+      priceCents: toCents(option.price),
+      taxRate: Number(option.tax_rate),
+      isMandated: option.mandated === 1,
+    })),
+  }));
+}
+
+/** Works the till as people do, by mouse or finger and with a scanner that types. */
+export class Cashier {
+  /** Whether the next press is one of a finger. */
+  usesFinger: () => boolean = () => false;
+
+  constructor(readonly page: Page) {}
+
+  get(testId: string): Locator {
+    return this.page.getByTestId(testId);
+  }
+
+  async press(control: Locator | string): Promise<void> {
+    const target = typeof control === "string" ? this.get(control) : control;
+    await (this.usesFinger() ? target.tap() : target.click());
+  }
+
+  /** For what asks to be held first and confirmed then. */
+  async holdAndConfirm(testId: string): Promise<void> {
+    await this.get(testId).hover();
+    await this.page.mouse.down();
+    await this.page.waitForTimeout(1_100);
+    await this.page.mouse.up();
+    await this.press(testId);
+  }
+
+  async scan(code: string): Promise<void> {
+    await this.page.keyboard.type(code);
+    await this.page.keyboard.press("Enter");
+  }
+
+  /** Walks to the product's tile and presses it. */
+  async tapGoods({ id, path, parentId }: Pick<Goods, "id" | "path" | "parentId">): Promise<void> {
+    const start = this.page.getByText("Start", { exact: true });
+    const isAtTop = await this.get("catalog-tile-add-__add_line__").count();
+    if (!isAtTop) await this.press(start);
+    for (const category of path) await this.press(`catalog-tile-category-${category}`);
+    if (parentId) await this.press(`catalog-tile-product-${parentId}`);
+    await this.press(`catalog-tile-product-${id}`);
+  }
+
+  /** On the keypad of the open dialog. */
+  async typeAmount(cents: number): Promise<void> {
+    const dialog = this.page.getByRole("dialog");
+    const text = cents % 100 ? (cents / 100).toFixed(2).replace(".", ",") : String(cents / 100);
+    for (const key of text) {
+      await this.press(dialog.getByRole("button", { name: key === "," ? "Dezimalkomma" : key, exact: true }));
+    }
+  }
+
+  async payCash(givenCents?: number): Promise<void> {
+    await this.press("receipt-action-cash");
+    if (givenCents !== undefined) await this.typeAmount(givenCents);
+    await this.press("dialog-cash-checkout-complete");
+    await this.get("panel-receipt-detail").waitFor();
+  }
+}

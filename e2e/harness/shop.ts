@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { seedBakery } from "../../peers/bakery/seed";
+import { type CloudTsePeer, startCloudTse } from "../../peers/cloud-tse";
+import { startTill, type Till, type TillOptions } from "./till";
+
+export interface Shop {
+  till: Till;
+  tse: CloudTsePeer;
+  /** Ends the till as a power cut does and starts it again on the same data. */
+  restart(): Promise<Till>;
+  close(): Promise<void>;
+}
+
+/** A till ready for the first customer: a bakery's goods, and a cloud TSE that it is bound to. */
+export async function startShop(options: TillOptions & { productCount?: number } = {}): Promise<Shop> {
+  const { productCount, ...tillOptions } = options;
+  const dataFolder = mkdtempSync(join(tmpdir(), "kolvani-shop-"));
+  await seedBakery(dataFolder, productCount);
+  const tse = await startCloudTse();
+  const { hostname, port } = new URL(tse.url);
+  const deployment = {
+    tseCaCertificate: tse.caCertificate,
+    demoTseServerHost: hostname,
+    demoTseServerPort: port,
+    demoTseBindPin: tse.bindPin,
+  };
+  const start = () => startTill({ dataFolder, deployment, ...tillOptions });
+  const shop: Shop = {
+    till: await start(),
+    tse,
+    async restart() {
+      shop.till.host?.kill("SIGKILL");
+      await shop.till.close();
+      shop.till = await start();
+      return shop.till;
+    },
+    async close() {
+      await shop.till.close();
+      await tse.close();
+      rmSync(dataFolder, { recursive: true, force: true });
+    },
+  };
+  return shop;
+}

@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { Cashier, listGoods } from "./harness/cashier";
+import { type Shop, startShop } from "./harness/shop";
+
+const GOODS = listGoods();
+const ROLL = GOODS.find(({ name }) => name === "Tafelbrötchen")!;
+const JAM = GOODS.find(({ barcode, options }) => barcode && options.length === 0)!;
+const SLOW_TSE_MS = 2_000;
+const BEEP = "beep";
+
+let shop: Shop;
+let cashier: Cashier;
+let beeps: number;
+
+async function takeTill(): Promise<void> {
+  const { page } = shop.till;
+  page.setDefaultTimeout(5_000);
+  cashier = new Cashier(page);
+}
+
+const lineOf = (name: string) => cashier.page.getByRole("button", { name: `${name} bearbeiten`, exact: true });
+const message = (text: string) => cashier.page.getByText(text, { exact: true });
+
+beforeEach(async () => {
+  shop = await startShop();
+  await takeTill();
+  beeps = 0;
+  await cashier.page.exposeFunction(BEEP, () => beeps++);
+  await cashier.page.evaluate(() => {
+    const { start } = AudioBufferSourceNode.prototype;
+    AudioBufferSourceNode.prototype.start = function (...when) {
+      (globalThis as unknown as { beep(): void }).beep();
+      start.apply(this, when);
+    };
+  });
+});
+
+afterEach(async () => {
+  expect(shop.till.pageErrors).toEqual([]);
+  await shop.close();
+});
+
+describe("scanner", () => {
+  test("what no product fits is a line without a price, heard each time", async () => {
+    await cashier.scan("4711");
+    await cashier.scan("4711");
+    await expect.poll(() => lineOf("4711").textContent()).toContain("2 × ?");
+    await expect.poll(() => beeps).toBe(2);
+    await cashier.press("receipt-action-cash");
+    await cashier.press("dialog-cash-checkout-complete");
+    await message('Vor dem Kassieren Preis für "4711" festlegen').waitFor();
+  });
+
+  test("an item scanned while a checkout waits for the TSE is refused aloud, and the receipt is paid as it was", async () => {
+    await cashier.tapGoods(ROLL);
+    await expect.poll(() => cashier.page.getByText("Warten auf TSE…").count()).toBe(0);
+    shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+    await cashier.press("receipt-action-cash");
+    await cashier.press("dialog-cash-checkout-complete");
+    await cashier.scan(JAM.barcode);
+    await message("Beleg kann im aktuellen Status nicht geändert werden").waitFor();
+    await expect.poll(() => beeps).toBe(1);
+    await expect(lineOf(JAM.name).count()).resolves.toBe(0);
+    await cashier.get("panel-receipt-detail").getByText("Summe 0,45 €").waitFor();
+  });
+
+  test("digits never sell beneath an open dialog, nor afterwards", async () => {
+    await cashier.tapGoods(ROLL);
+    for (const open of ["receipt-action-cash", "receipt-assign-customer", "pos-reconciliation"]) {
+      await cashier.page.keyboard.type("47");
+      await cashier.press(open);
+      await cashier.page.getByRole("dialog").waitFor();
+      await cashier.scan(JAM.barcode);
+      await cashier.page.keyboard.type("11");
+      await cashier.page.keyboard.press("Escape");
+      await cashier.page.getByRole("dialog").waitFor({ state: "detached" });
+    }
+    await cashier.scan(JAM.barcode);
+    await lineOf(JAM.name).waitFor();
+    await expect(cashier.page.locator('[data-testid^="receipt-line-"]').count()).resolves.toBe(2);
+    await expect(lineOf(JAM.name).textContent()).resolves.toContain("1 ×");
+  });
+});
+
+const pay = async () => {
+  await cashier.press("receipt-action-cash");
+  await cashier.press("dialog-cash-checkout-complete");
+};
+
+/** What the cashier did before the power went; each step goes on where the restarted till stands. */
+const MOMENTS: [moment: string, act: () => Promise<unknown>, line?: [at: number, text: string]][] = [
+  ["receipt started", () => cashier.press("receipt-nav-start")],
+  ["item tapped", () => cashier.tapGoods(ROLL), [0, ROLL.name]],
+  ["item scanned", () => cashier.scan(JAM.barcode), [1, JAM.name]],
+  ["unknown code scanned", () => cashier.scan("4711"), [2, "4711"]],
+  ["line open", () => cashier.press(lineOf("4711"))],
+  ["price typed", () => cashier.press(lineOf("4711")).then(() => cashier.typeAmount(250)), [2, "1 × 2,50"]],
+  ["cash dialog open", () => cashier.press("receipt-action-cash")],
+  ["cash typed", () => cashier.press("receipt-action-cash").then(() => cashier.typeAmount(5_000))],
+  ["TSE is signing", () => pay().then(() => cashier.page.waitForTimeout(SLOW_TSE_MS / 4))],
+];
+
+test("killed at any moment of a sale, the till shows the receipt as it was, or paid", {
+  timeout: 120_000,
+}, async () => {
+  const lines: string[] = [];
+  const restart = async () => {
+    await shop.restart();
+    await takeTill();
+  };
+  for (const [moment, act, line] of MOMENTS) {
+    if (moment === "TSE is signing") shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+    await act();
+    if (line) lines[line[0]] = line[1];
+    await restart();
+    await cashier.get("receipt-panel").getByText("R-00001").waitFor();
+    await expect(cashier.page.locator('[data-testid^="receipt-line-"]').allTextContents(), moment).resolves.toEqual(
+      lines.map((text) => expect.stringContaining(text)),
+    );
+  }
+  shop.tse.setFaults({ delayMs: 0 });
+  await pay();
+  await cashier.get("panel-receipt-detail").waitFor();
+  await restart();
+  await cashier.press("receipt-nav-last");
+  await cashier.get("panel-receipt-detail").getByText("Beleg R-00001").waitFor();
+});

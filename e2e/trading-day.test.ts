@@ -1,0 +1,350 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { expect, test } from "vitest";
+import { verifyQrText } from "../peers/tse/verify-qr-text";
+import { mapReceiptRow } from "../src/sales/receipt-store";
+import type { Receipt } from "../src/sales/types";
+import { DB_NAME } from "../src/storage/schema-layout";
+import { buildTseQrString } from "../src/tse/process-data";
+import { Cashier, type Goods, listGoods } from "./harness/cashier";
+import { startShop } from "./harness/shop";
+
+/** RECEIPTS=1000 SEED=7 gives another, longer day. */
+const RECEIPTS = Number(process.env.RECEIPTS ?? 100);
+const SEED = Number(process.env.SEED ?? 1);
+const MS_PER_RECEIPT = 5_000;
+
+/** What the cashier typed, in whole cents; the till's own arithmetic is not used. */
+interface TypedLine {
+  name: string;
+  qty: number;
+  priceCents: number;
+  taxRate: number;
+  rebatePct: number;
+}
+
+interface TypedReceipt {
+  lines: TypedLine[];
+  status: "paid" | "cancelled" | "parked";
+  method?: "cash" | "invoice";
+  givenCents?: number;
+  customer?: string;
+  returnOf?: string;
+}
+
+function createRandom(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+  return { below: (limit: number) => Math.floor(next() * limit), isLikely: (share: number) => next() < share };
+}
+
+/** Hundredths of a cent, so that rebates stay whole. */
+const exactTotal = (lines: readonly TypedLine[]) =>
+  lines.reduce((sum, { qty, priceCents, rebatePct }) => sum + qty * priceCents * (100 - rebatePct), 0);
+
+/** A sum that ends on half a cent may be rounded to either side. */
+const isRounded = (amount: number, exact: number) => Math.abs(Math.round(amount * 100) * 100 - exact) <= 50;
+
+class TradingDay {
+  readonly typed = new Map<string, TypedReceipt>();
+  private readonly random = createRandom(SEED);
+  private readonly goods = listGoods();
+  private lines: TypedLine[] = [];
+  private opened = 0;
+  readonly parked: string[] = [];
+
+  constructor(private readonly cashier: Cashier) {
+    cashier.usesFinger = () => this.random.isLikely(0.4);
+  }
+
+  private pick<Item>(items: readonly Item[]): Item {
+    return items[this.random.below(items.length)]!;
+  }
+
+  private add(line: Omit<TypedLine, "rebatePct">): void {
+    const same = this.lines.find(({ name }) => name === line.name);
+    if (same) same.qty += line.qty;
+    else this.lines.push({ ...line, rebatePct: 0 });
+  }
+
+  private async sell(goods: Goods): Promise<void> {
+    const { cashier } = this;
+    if (goods.barcode && this.random.isLikely(0.8)) await cashier.scan(goods.barcode);
+    else await cashier.tapGoods(goods);
+    this.add({ qty: 1, ...goods });
+    for (const option of goods.options) if (option.isMandated) this.add({ qty: 1, ...option });
+    const offered = goods.options.filter(({ isMandated }) => !isMandated);
+    if (offered.length === 0) return;
+    for (const [index, option] of offered.entries()) {
+      if (!this.random.isLikely(0.3)) continue;
+      await cashier.press(`product-option-row-${index}`);
+      this.add({ qty: 1, ...option });
+    }
+    await cashier.press("dialog-product-options-confirm");
+  }
+
+  private async sellUnknown(): Promise<void> {
+    const { cashier } = this;
+    const name = `99${this.random.below(1e6)}`;
+    const line = { name, qty: 1, priceCents: 50 + this.random.below(2_000), taxRate: 19 };
+    await cashier.scan(name);
+    await this.editLine(name, () => cashier.typeAmount(line.priceCents));
+    this.add(line);
+  }
+
+  private async editLine(name: string, edit: () => Promise<void>): Promise<void> {
+    const { cashier } = this;
+    await cashier.press(cashier.page.getByRole("button", { name: `${name} bearbeiten`, exact: true }));
+    await edit();
+    await cashier.press("dialog-receipt-line-close");
+  }
+
+  /** Only goods without a deposit: its line follows the quantity of theirs. */
+  private async changeSomething(): Promise<void> {
+    const { cashier } = this;
+    const hasDeposit = (name: string) =>
+      name.startsWith("Pfand") ||
+      this.goods.some((goods) => goods.name === name && goods.options.some((o) => o.isMandated));
+    const line = this.pick(this.lines.filter(({ name }) => !hasDeposit(name)));
+    if (!line) return;
+    const pressTimes = async (label: string, times: number) => {
+      for (let time = 0; time < times; time++) {
+        await cashier.press(cashier.page.getByRole("button", { name: label, exact: true }));
+      }
+    };
+    const steps = 1 + this.random.below(4);
+    await this.editLine(line.name, async () => {
+      switch (this.random.below(3)) {
+        case 0:
+          line.priceCents = 10 + this.random.below(3_000);
+          await cashier.typeAmount(line.priceCents);
+          break;
+        case 1:
+          line.qty += steps;
+          await pressTimes("menge erhöhen", steps);
+          break;
+        default:
+          line.rebatePct += steps;
+          await pressTimes("rabatt erhöhen", steps);
+      }
+    });
+  }
+
+  private async fill(): Promise<void> {
+    this.lines = [];
+    this.opened++;
+    if (this.random.isLikely(0.3)) await this.cashier.press("receipt-nav-start");
+    for (let count = this.random.below(5); count >= 0; count--) {
+      if (this.random.isLikely(0.08)) await this.sellUnknown();
+      else await this.sell(this.pick(this.goods));
+    }
+    if (this.random.isLikely(0.4)) await this.changeSomething();
+    if (this.random.isLikely(0.15)) await this.smooth();
+  }
+
+  private async smooth(): Promise<void> {
+    const total = this.cashier.get("receipt-total-smooth");
+    if ((await total.getAttribute("role")) !== "button") return;
+    const missing = 100 - (Math.round(exactTotal(this.lines) / 100) % 100);
+    const taxRate = Math.max(...this.lines.map((line) => line.taxRate));
+    await this.cashier.press(total);
+    this.lines.push({ name: "Summe glätten", qty: 1, priceCents: missing, taxRate, rebatePct: 0 });
+  }
+
+  private keep(receipt: Omit<TypedReceipt, "lines">, id = this.latestId): void {
+    this.typed.set(id, { lines: this.lines, ...receipt });
+  }
+
+  get latestId(): string {
+    return `R-${String(this.opened).padStart(5, "0")}`;
+  }
+
+  private async payCash(id = this.latestId, rest: Partial<TypedReceipt> = {}): Promise<void> {
+    const dueCents = Math.max(0, Math.ceil(exactTotal(this.lines) / 100));
+    const isExact = dueCents === 0 || this.random.isLikely(0.3);
+    const givenCents = isExact ? undefined : Math.ceil((dueCents + 1) / 500) * 500;
+    await this.cashier.payCash(givenCents);
+    this.keep({ status: "paid", method: "cash", givenCents, ...rest }, id);
+  }
+
+  private async leave(): Promise<void> {
+    const { cashier } = this;
+    if (this.random.isLikely(0.5)) await cashier.press("panel-receipt-detail-close");
+    else await cashier.page.mouse.click(1_270, 780);
+    await cashier.get("receipt-nav-start").waitFor();
+  }
+
+  private readonly flows: [weight: number, flow: () => Promise<void>][] = [
+    [
+      55,
+      async () => {
+        await this.fill();
+        await this.payCash();
+        await this.leave();
+      },
+    ],
+    [
+      10,
+      async () => {
+        const { cashier } = this;
+        const customer = String(10_000 + this.random.below(999));
+        await this.fill();
+        await cashier.press("receipt-assign-customer");
+        await cashier.get("assign-customer-search").fill(customer);
+        await cashier.press("dialog-assign-customer-typed");
+        await cashier.press("receipt-assign-customer");
+        await cashier.holdAndConfirm("dialog-deliver-invoice");
+        await cashier.get("panel-receipt-detail").waitFor();
+        this.keep({ status: "paid", method: "invoice", customer });
+        await this.leave();
+      },
+    ],
+    [
+      10,
+      async () => {
+        await this.fill();
+        await this.cashier.holdAndConfirm("receipt-action-cancel");
+        await this.cashier.get("receipt-nav-start").waitFor();
+        this.keep({ status: "cancelled" });
+      },
+    ],
+    [
+      10,
+      async () => {
+        await this.fill();
+        await this.cashier.press("receipt-action-park");
+        this.keep({ status: "parked" });
+        this.parked.push(this.latestId);
+      },
+    ],
+    [
+      8,
+      async () => {
+        const id = this.parked.pop();
+        if (id) await this.payParked(id);
+      },
+    ],
+    [
+      7,
+      async () => {
+        const { cashier } = this;
+        const isDeposit = this.random.isLikely(0.5);
+        const priceCents = 100 * (1 + this.random.below(200));
+        await cashier.press("pos-reconciliation");
+        await cashier.press(isDeposit ? "cash-deposit" : "cash-withdrawal");
+        this.opened++;
+        const name = isDeposit ? "Einlage" : "Entnahme";
+        await this.editLine(name, () => cashier.typeAmount(priceCents));
+        this.lines = [{ name, qty: isDeposit ? 1 : -1, priceCents, taxRate: 0, rebatePct: 0 }];
+        await this.payCash();
+        await this.leave();
+      },
+    ],
+    [
+      10,
+      async () => {
+        await this.fill();
+        await this.payCash();
+        const returnOf = this.latestId;
+        await this.cashier.holdAndConfirm("receipt-return");
+        this.opened++;
+        this.lines = this.lines.map((line) => ({ ...line, qty: -line.qty }));
+        await this.payCash(this.latestId, { returnOf });
+        await this.leave();
+      },
+    ],
+  ];
+
+  async payParked(id: string): Promise<void> {
+    await this.cashier.press("receipt-nav-parked");
+    await this.cashier.press(`receipt-row-${id}`);
+    this.lines = this.typed.get(id)!.lines;
+    await this.payCash(id);
+    await this.leave();
+  }
+
+  async serveNext(): Promise<void> {
+    const flow = this.pick(this.flows.flatMap(([weight, flow]) => Array(weight).fill(flow)));
+    await flow();
+  }
+}
+
+function readReceipts(dataFolder: string): Receipt[] {
+  const file = new Database(join(dataFolder, DB_NAME), { readonly: true });
+  const rows = file.prepare("SELECT * FROM receipts ORDER BY id").all();
+  file.close();
+  return rows.map((row) => mapReceiptRow(row as Parameters<typeof mapReceiptRow>[0])!);
+}
+
+function expectAsTyped(receipt: Receipt, typed: TypedReceipt): void {
+  const { status, paymentMethod, total, lines, cashGiven, cashChange, customerNumber, returnOf } = receipt;
+  expect({ status, method: paymentMethod, customer: customerNumber, returnOf }).toEqual({
+    status: typed.status,
+    method: typed.method ?? null,
+    customer: typed.customer ?? null,
+    returnOf: typed.returnOf ?? null,
+  });
+  const stored = lines.map(({ name, qty, price, taxRate, rebatePct }) => {
+    return { name, qty, priceCents: Math.round(Number(price) * 100), taxRate, rebatePct };
+  });
+  const byName = (a: TypedLine, b: TypedLine) => a.name.localeCompare(b.name);
+  const wanted = typed.lines.map(({ name, qty, priceCents, taxRate, rebatePct }) => {
+    return { name, qty, priceCents, taxRate, rebatePct };
+  });
+  expect(stored.sort(byName)).toEqual(wanted.sort(byName));
+  expect(total, "total").toSatisfy((amount: number) => isRounded(amount, exactTotal(typed.lines)));
+  if (typed.method !== "cash") return;
+  const given = typed.givenCents === undefined ? Math.max(0, total) : typed.givenCents / 100;
+  expect(cashGiven).toBe(given);
+  expect(Math.round(cashChange! * 100)).toBe(Math.round(given * 100) - Math.round(total * 100));
+}
+
+/** The signed text must say what was sold, not only be signed. */
+function expectSigned({ tseStart, tseFinish, tseContext, total, ...receipt }: Receipt): void {
+  const { clientId, processData, ...tssDetails } = tseContext!;
+  const text = buildTseQrString({ clientId, processData, start: tseStart!, finish: tseFinish!, tssDetails });
+  expect(verifyQrText(text)).toBe(true);
+  const [kind, slots, payment] = processData.split("^") as [string, string, string];
+  const paid = receipt.paymentMethod === "cash" ? total.toFixed(2) : "0.00";
+  expect([kind, payment]).toEqual(["Beleg", `${paid}:${receipt.paymentMethod === "invoice" ? "Unbar" : "Bar"}`]);
+  const slotSum = slots.split("_").reduce((sum, slot) => sum + Number(slot), 0);
+  expect(Math.abs(slotSum - Number(paid)), "sum of the tax slots").toBeLessThanOrEqual(0.011);
+}
+
+test(
+  `${RECEIPTS} random receipts by mouse, finger and scanner are stored and signed as they were typed`,
+  async () => {
+    const shop = await startShop({ hasTouch: true });
+    try {
+      const { till, tse } = shop;
+      till.page.setDefaultTimeout(5_000);
+      const day = new TradingDay(new Cashier(till.page));
+      while (day.typed.size < RECEIPTS) {
+        await day.serveNext().catch(async (error) => {
+          await till.page.screenshot({ path: "test-results/trading-day-failure.png" });
+          throw new Error(`After ${day.latestId} (SEED=${SEED})`, { cause: error });
+        });
+      }
+      for (const id of day.parked) await day.payParked(id);
+
+      await expect.poll(() => tse.unit.openTransactions.size, { timeout: 30_000 }).toBe(0);
+      const receipts = readReceipts(till.dataFolder);
+      expect(receipts.map(({ id }) => id)).toEqual([...day.typed.keys()].sort());
+      for (const receipt of receipts) {
+        try {
+          expectAsTyped(receipt, day.typed.get(receipt.id)!);
+          expectSigned(receipt);
+        } catch (error) {
+          throw new Error(`${receipt.id} (SEED=${SEED}): ${JSON.stringify(receipt.lines)}`, { cause: error });
+        }
+      }
+      expect(till.pageErrors).toEqual([]);
+    } finally {
+      await shop.close();
+    }
+  },
+  RECEIPTS * MS_PER_RECEIPT,
+);

@@ -1,0 +1,146 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { cancelSoloCheckoutForUpdate, prepareReceiptForSmoothUpdate } from "../payments/service";
+import { receiptWriteArgs } from "../sales/line-operations";
+import { finalizeReceipt, reopenReceiptFromCheckout, startReceiptCheckout } from "../sales/receipt-lifecycle";
+import { getReceipt } from "../sales/receipt-queries";
+import { type CardCheckoutOptions, registerSalesServices } from "../sales/services";
+import { openReceiptWith, resetTill } from "../sales/testing";
+import type { Receipt } from "../sales/types";
+import { CheckoutRuns } from "./checkout-runs";
+import { PosState } from "./pos-state";
+
+vi.mock("../payments/service", () => ({
+  prepareReceiptForSmoothUpdate: vi.fn(),
+  cancelSoloCheckoutForUpdate: vi.fn(),
+}));
+
+/** A card reader: each payment it was given, with the total that it showed. */
+let payments: { total: number; pay(): void }[];
+let state: PosState;
+let runs: CheckoutRuns;
+
+const giveBack = (id: string) =>
+  getReceipt(id)?.status === "paid"
+    ? { alreadyPaid: true }
+    : { alreadyPaid: false, receipt: getReceipt(id)?.status === "pending" ? reopenReceiptFromCheckout(id) : null };
+
+function takePayment(receipt: Receipt, { onPollingStart }: CardCheckoutOptions) {
+  startReceiptCheckout(receiptWriteArgs(receipt));
+  onPollingStart?.(receipt.id);
+  return new Promise<{ receiptId: string }>((resolve) => {
+    const pay = () => resolve({ receiptId: finalizeReceipt({ id: receipt.id }).id });
+    payments.push({ total: receiptWriteArgs(receipt).total, pay });
+  });
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetTill();
+  payments = [];
+  registerSalesServices({ runCardCheckout: async (receipt, options) => takePayment(receipt, options) });
+  vi.mocked(prepareReceiptForSmoothUpdate).mockImplementation(giveBack);
+  vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(async (id) => giveBack(id));
+  state = new PosState();
+  runs = new CheckoutRuns(state);
+  return () => vi.useRealTimers();
+});
+
+async function startCardPayment(price = 10.4): Promise<string> {
+  const receipt = openReceiptWith({ price });
+  state.set({ activeReceipt: receipt });
+  void runs.payByCard();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state.get()).toMatchObject({ checkoutInFlight: { receiptId: receipt.id }, cardCheckoutDisplayActive: true });
+  return receipt.id;
+}
+
+const IDLE = { checkoutInFlight: null, checkoutBusy: null, cardCheckoutDisplayActive: false };
+
+test("coins added in quick succession restart the reader once, with the new total", async () => {
+  const id = await startCardPayment();
+  runs.roundUpTotal();
+  for (let coin = 0; coin < 3; coin++) runs.smoothTotal("smooth_total_add_coin", 0.5);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(payments.map(({ total }) => total)).toEqual([10.4, 12.5]);
+  payments[1]!.pay();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state.get()).toMatchObject({
+    ...IDLE,
+    activeReceipt: null,
+    viewedReceipt: { id, status: "paid", total: 12.5 },
+  });
+});
+
+test.each<[name: string, interfere: (id: string) => void, shown: object]>([
+  [
+    "the reader was faster than the change",
+    (id) => vi.mocked(prepareReceiptForSmoothUpdate).mockImplementation(() => giveBack(finalizeReceipt({ id }).id)),
+    { activeReceipt: null, viewedReceipt: { status: "paid", total: 10.4 } },
+  ],
+  [
+    "the reader was faster than the restart",
+    (id) => vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(async () => giveBack(finalizeReceipt({ id }).id)),
+    { activeReceipt: null, viewedReceipt: { status: "paid" } },
+  ],
+  [
+    "the reader cannot be reached",
+    () => vi.mocked(cancelSoloCheckoutForUpdate).mockRejectedValue(new Error("offline")),
+    { activeReceipt: { status: "open", total: 11 }, snackbar: "offline" },
+  ],
+  [
+    "the change is refused",
+    () =>
+      vi.mocked(prepareReceiptForSmoothUpdate).mockImplementation(() => {
+        throw new Error("busy");
+      }),
+    { activeReceipt: null, viewedReceipt: { status: "paid", total: 10.4 }, snackbar: "Zahlung erfolgreich" },
+  ],
+  [
+    "the new payment fails",
+    () => registerSalesServices({ runCardCheckout: () => Promise.reject(new Error("declined")) }),
+    { activeReceipt: { status: "open", total: 11 }, snackbar: "declined" },
+  ],
+])("a total smoothed during a card payment never locks the receipt: %s", async (_name, interfere, shown) => {
+  const id = await startCardPayment();
+  interfere(id);
+  runs.roundUpTotal();
+  await vi.advanceTimersByTimeAsync(1_000);
+  if (payments.length > 1) {
+    payments[1]!.pay();
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect(state.get()).toMatchObject({ ...IDLE, ...shown });
+});
+
+test("a total that has become too small for a card ends the payment", async () => {
+  state.set({ activeReceipt: openReceiptWith({ price: 0.6 }) });
+  runs.smoothTotal("smooth_total_add_coin", 0.5);
+  void runs.payByCard();
+  await vi.advanceTimersByTimeAsync(0);
+  runs.smoothTotal("smooth_total_reset");
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(payments.map(({ total }) => total)).toEqual([1.1]);
+  expect(state.get()).toMatchObject({ ...IDLE, activeReceipt: { status: "open", total: 0.6 } });
+});
+
+test("a receipt that leaves the screen takes the restart with it", async () => {
+  await startCardPayment();
+  runs.roundUpTotal();
+  runs.abort();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(payments).toHaveLength(1);
+});
+
+test("during a cash payment the total stays, and no reader starts", async () => {
+  const receipt = openReceiptWith({ price: 10.4 });
+  state.set({ activeReceipt: receipt });
+  let sign = () => {};
+  registerSalesServices({ finishTseTransaction: () => new Promise<void>((resolve) => (sign = resolve)) });
+  void runs.payCash(20);
+  runs.roundUpTotal();
+  expect(state.get().snackbar).not.toBe("");
+  sign();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(payments).toEqual([]);
+  expect(getReceipt(receipt.id)).toMatchObject({ status: "paid", total: 10.4, cashChange: 9.6 });
+});
