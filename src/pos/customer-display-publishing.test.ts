@@ -1,0 +1,80 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { type MainDisplayState, publishMainDisplayState } from "../customer-display/service";
+import { openReceiptWith, payCash, resetTill } from "../sales/testing";
+import { CheckoutRuns } from "./checkout-runs";
+import { CustomerDisplayPublishing } from "./customer-display-publishing";
+import { PosState } from "./pos-state";
+import { SidePanels } from "./side-panels";
+
+vi.mock("../customer-display/service", () => ({ publishMainDisplayState: vi.fn() }));
+const buildReceiptRenderRequest = vi.hoisted(() => vi.fn(() => ({ kind: "request" })));
+vi.mock("../printing/receipt-render", () => ({ buildReceiptRenderRequest }));
+
+let state: PosState;
+let display: CustomerDisplayPublishing;
+const lastPublished = () => vi.mocked(publishMainDisplayState).mock.lastCall?.[0] as MainDisplayState;
+
+beforeEach(() => {
+  resetTill();
+  vi.clearAllMocks();
+  state = new PosState();
+  display = new CustomerDisplayPublishing(state, new CheckoutRuns(state), new SidePanels(state).closeReceiptView);
+  state.follow(display.publishChange);
+});
+
+test("customers see the receipt, the cash counted, the card payment, and only their own paid receipt", () => {
+  const receipt = openReceiptWith({ price: 7.25 });
+  state.set({ activeReceipt: receipt });
+  expect(lastPublished()).toEqual({ receipt, checkout: null, paidReceipt: null });
+  state.set({ cashCheckoutDisplay: { total: 7.25, amountGiven: 5, change: null } });
+  expect(lastPublished().checkout).toMatchObject({ mode: "cash", total: 7.25, amountGiven: 5, change: null });
+  state.set({ cashCheckoutDisplay: null, cardCheckoutDisplayActive: true });
+  expect(lastPublished().checkout).toMatchObject({ mode: "card", total: 7.25, processing: true });
+
+  const paid = payCash(receipt);
+  state.set({ activeReceipt: null, viewedReceipt: paid, paidReceiptPreviewId: paid.id });
+  expect(lastPublished().paidReceipt).toMatchObject({ receiptId: paid.id, paymentMethod: "cash" });
+  state.set({ viewedReceipt: { ...paid } });
+  expect(buildReceiptRenderRequest).toHaveBeenCalledTimes(1);
+  state.set({ viewedReceipt: payCash(openReceiptWith({})) });
+  expect(lastPublished().paidReceipt).toBeNull();
+
+  const published = vi.mocked(publishMainDisplayState).mock.calls.length;
+  state.showMessage("Nobody else's business");
+  expect(publishMainDisplayState).toHaveBeenCalledTimes(published);
+});
+
+test("customers smooth the total of their own receipt, but not while cash is counted", () => {
+  const receipt = openReceiptWith({ price: 7.25 });
+  state.set({ activeReceipt: receipt });
+  const total = () => state.get().activeReceipt?.total;
+  display.handleAction({ action: "smooth_total_round_up", receiptId: "R-99999" });
+  expect(total()).toBe(7.25);
+  display.handleAction({ action: " Smooth_Total_Round_Up ", receiptId: receipt.id });
+  expect(total()).toBe(8);
+  state.set({ cashCheckoutDisplay: { total: 8, amountGiven: 8, change: 0 } });
+  display.handleAction({ action: "smooth_total_add_coin", amount: 2 });
+  expect(total()).toBe(8);
+});
+
+test("customers dismiss the paid receipt that they see, and no other", () => {
+  state.set({ lastReceiptOpen: true, lastReceiptId: "R-00001", paidReceiptPreviewId: "R-00001" });
+  display.handleAction({ action: "dismiss_paid_receipt", receiptId: "R-00002" });
+  expect(state.get().lastReceiptOpen).toBe(true);
+  display.handleAction({ action: "dismiss_paid_receipt" });
+  expect(state.get()).toMatchObject({ lastReceiptOpen: false, paidReceiptPreviewId: null });
+});
+
+test("a panel that closes leaves the way back of the next one alone", () => {
+  const { back, goBack } = new SidePanels(state);
+  const [first, second] = [vi.fn(), vi.fn()];
+  back.bind(first, first);
+  back.bind({ onPress: second }, second);
+  back.bind(null, first);
+  goBack();
+  expect(second).toHaveBeenCalledOnce();
+  back.bind(null, second);
+  state.set({ parkedOpen: true });
+  goBack();
+  expect(state.get().parkedOpen).toBe(false);
+});
