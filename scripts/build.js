@@ -3,6 +3,8 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "
 import { join } from "node:path";
 
 process.chdir(join(import.meta.dirname, ".."));
+// Test runners set another value, and the page would get React's far slower development build.
+process.env.NODE_ENV = "production";
 
 const COMMON_SOURCES = ["src", "package-lock.json", "vite.config.ts", "scripts/build.js"];
 const PAGE_SOURCES = [...COMMON_SOURCES, "public", "index.html"];

@@ -5,7 +5,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
-import { inject } from "vitest";
 import type { Deployment } from "../../src/platform/deployment";
 
 export type Build = "device" | "browser";
@@ -18,6 +17,8 @@ export interface TillOptions {
   locale?: string;
   viewport?: { width: number; height: number };
   hasTouch?: boolean;
+  /** Without it, the one that serves all tests. */
+  browser?: Browser;
 }
 
 export interface Till {
@@ -38,11 +39,17 @@ export interface Till {
 
 const START_TIMEOUT_MS = 15_000;
 
-let browser: Promise<Browser> | undefined;
+let testBrowser: Promise<Browser> | undefined;
+
+/** Benchmarks run without the test runner. */
+async function getProvided(key: "browserEndpoint" | "browserBuildUrl"): Promise<string> {
+  const { inject } = await import("vitest");
+  return inject(key);
+}
 
 function connectBrowser(): Promise<Browser> {
-  browser ??= chromium.connect(inject("browserEndpoint"));
-  return browser;
+  testBrowser ??= getProvided("browserEndpoint").then((endpoint) => chromium.connect(endpoint));
+  return testBrowser;
 }
 
 async function startHost(dataFolder: string, downloadsFolder: string, deployment: Partial<Deployment>) {
@@ -68,9 +75,9 @@ export async function startTill(options: TillOptions = {}): Promise<Till> {
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), "kolvani-"));
   const downloadsFolder = join(dataFolder, "downloads");
   const started = build === "device" ? await startHost(dataFolder, downloadsFolder, deployment) : undefined;
-  const address = started?.address ?? inject("browserBuildUrl");
+  const address = started?.address ?? (await getProvided("browserBuildUrl"));
 
-  const context = await (await connectBrowser()).newContext({ locale, viewport, hasTouch });
+  const context = await (options.browser ?? (await connectBrowser())).newContext({ locale, viewport, hasTouch });
   const pageErrors: Error[] = [];
   context.on("weberror", (error) => pageErrors.push(error.error()));
   if (build === "browser") await context.route("**/deployment.json", (route) => route.fulfill({ json: deployment }));
