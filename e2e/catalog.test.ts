@@ -48,7 +48,7 @@ test("categories are browsed by finger, and the way back leads to where the cash
   await expect.poll(getScrollTop).toBeGreaterThan(300);
   const scrolledTo = await getScrollTop();
 
-  await page.getByTestId("catalog-crumb-1").evaluate((crumb) => crumb.click());
+  await page.getByTestId("catalog-crumb-1").evaluate((crumb: HTMLElement) => crumb.click());
   await tile("Vollkorn & Saaten").waitFor();
   await tile("Brot 2").tap();
   await expect.poll(getScrollTop).toBe(scrolledTo);
