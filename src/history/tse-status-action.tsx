@@ -6,8 +6,9 @@ export function TseStatusAction() {
   const { t } = use(LocaleContext);
   return (
     <NotSetUpAction
-      icon="shield-off-outline"
+      icon="shield-outline"
       title={t("tseStatus.title")}
+      notice="Ob die TSE signiert, steht in den Einstellungen."
       testID="pos-tse-status"
       section="tse"
       dialogName="tse"

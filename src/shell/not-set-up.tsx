@@ -8,13 +8,13 @@ import { PosAppBarAction } from "./widgets/pos-app-bar-action";
 import { PosDialog } from "./widgets/pos-dialog";
 
 /** Stands where a part of the till is still missing, and says so. */
-export function NotSetUp() {
+export function NotSetUp({ text = "Dieser Bereich ist noch nicht eingerichtet." }: { text?: string }) {
   const { colors } = useAppTheme();
   return (
     <View style={styles.notice}>
       <Icon name="information-outline" size={24} color={colors.onSurfaceVariant} />
       <Text variant="bodyLarge" style={{ color: colors.onSurfaceVariant, flexShrink: 1 }}>
-        Dieser Bereich ist noch nicht eingerichtet.
+        {text}
       </Text>
     </View>
   );
@@ -23,6 +23,8 @@ export function NotSetUp() {
 export interface NotSetUpActionProps {
   icon: IconName;
   title: string;
+  /** Where the plain notice would say too much. */
+  notice?: string;
   testID: string;
   section?: SettingsSectionId;
   /** By which other screens ask for the dialog. */
@@ -32,7 +34,15 @@ export interface NotSetUpActionProps {
 }
 
 /** An icon of the app bar whose dialog holds only the notice. */
-export function NotSetUpAction({ icon, title, testID, section, dialogName, renderActions }: NotSetUpActionProps) {
+export function NotSetUpAction({
+  icon,
+  title,
+  notice,
+  testID,
+  section,
+  dialogName,
+  renderActions,
+}: NotSetUpActionProps) {
   const { colors } = useAppTheme();
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);
@@ -49,7 +59,7 @@ export function NotSetUpAction({ icon, title, testID, section, dialogName, rende
   );
   const body = (
     <>
-      <NotSetUp />
+      <NotSetUp text={notice} />
       {renderActions?.(close)}
     </>
   );
