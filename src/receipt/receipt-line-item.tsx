@@ -224,10 +224,11 @@ function fade(durationMs: number): ViewStyle {
   return {
     position: "absolute",
     inset: 0,
+    // Its own style, not the animation's: the browser would keep an ended one busy on each row it ever flashed.
+    opacity: 0,
     animationKeyframes: { from: { opacity: 1 }, to: { opacity: 0 } },
     animationDuration: `${durationMs}ms`,
     animationTimingFunction: "ease-in-out",
-    animationFillMode: "both",
   } as ViewStyle;
 }
 

@@ -41,7 +41,11 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
     if (change?.kind === "bump" && index < lines.length - 1) {
       isEndWanted.current = false;
       const row = (rows.current as unknown as HTMLElement).children[index];
-      if (scrolls && row) scrollToCentre(getArea(scrollView), row);
+      if (scrolls && row) {
+        const area = getArea(scrollView);
+        // With the frame, which lays out the rows anyway.
+        requestAnimationFrame(() => scrollToCentre(area, row));
+      }
     } else if (change || lines.length > oldLines.length) isEndWanted.current = true;
     if (change) setFlash(({ token }) => ({ ...change, token: token + 1 }));
     else if (lines.length === 0) setFlash(({ token }) => ({ token }));
