@@ -48,6 +48,16 @@ test.each<{ how: string; enter: (page: Page, keys: string) => Promise<void> }>([
     ]);
 });
 
+test("a turned tablet keeps the open dialog and what was typed into it", async () => {
+  const page = await openReceipt("lines=3", { viewport: { width: 1024, height: 700 } });
+  await page.getByTestId("receipt-action-cash").click();
+  await page.keyboard.type("77");
+  await page.setViewportSize({ width: 700, height: 1024 });
+  // The page below the dialog has taken its upright form.
+  await expect.poll(() => page.getByTestId("receipt-side").evaluate((side) => side.clientWidth)).toBe(700);
+  await page.getByRole("dialog").getByText("77,00 €").waitFor();
+});
+
 test("each change of a line goes to the receipt at once; without a price key it stays unpriced", async () => {
   const page = await openReceipt("lines=4");
   const line = page.getByRole("button", { name: "Geschenkkorb nach Wunsch bearbeiten" });

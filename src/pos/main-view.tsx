@@ -1,5 +1,5 @@
 import { memo, type ReactNode, useEffect, useState } from "react";
-import { ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
+import { StyleSheet, View, type ViewStyle } from "react-native";
 import { useAppTheme } from "../shell/widgets/kit";
 import { CatalogStage, type FogHandlers } from "./catalog-stage";
 import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "./window-layout";
@@ -16,29 +16,12 @@ export interface MainViewProps extends FogHandlers {
 /** Receipt and catalog side by side; on a narrow upright window one above the other, on one scrolling page. */
 export const MainView = memo(function MainView({ receiptSide, ...stage }: MainViewProps) {
   const stacked = useStackedLayout();
-  const columns = (
-    <>
+  // One tree for both layouts: a rotation would close the receipt's open dialogs with what was typed into them.
+  return (
+    <View testID="main-view" style={stacked ? styles.page : styles.row}>
       <ReceiptSide stacked={stacked}>{receiptSide}</ReceiptSide>
       <CatalogStage {...stage} stacked={stacked} />
-    </>
-  );
-  if (!stacked) {
-    return (
-      <View testID="main-view" style={styles.row}>
-        {columns}
-      </View>
-    );
-  }
-  return (
-    <ScrollView
-      testID="main-view"
-      style={styles.page}
-      contentContainerStyle={styles.pageContent}
-      keyboardShouldPersistTaps="handled"
-      nestedScrollEnabled
-    >
-      {columns}
-    </ScrollView>
+    </View>
   );
 });
 
@@ -68,8 +51,7 @@ export function ReceiptSide({ children, stacked = false }: ReceiptSideProps) {
 
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: "row", minHeight: 0 },
-  page: { flex: 1 },
-  pageContent: { flexGrow: 1 },
+  page: { flex: 1, minHeight: 0, overflowY: "auto" } as ViewStyle,
   receiptBeside: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0, overflow: "hidden" },
   receiptAbove: {
     width: "100%",
