@@ -113,6 +113,11 @@ test("a cloud TSE is bound, read, used for a free text and an open transaction, 
   await expect.poll(() => page.getByText("R-LEFT").count()).toBe(0);
   expect(cloud.unit.openTransactions.size).toBe(0);
 
+  cloud.setFaults({ drop: true });
+  await pressButton("Status aktualisieren");
+  await message(/^Cloud-TSE nicht erreichbar/);
+  cloud.setFaults({});
+
   const processData = page.getByTestId("tse-custom-sig-process-data-input");
   await press("tse-custom-sig-submit-btn");
   await message("Bitte einen Text für processData eingeben.");
@@ -133,9 +138,14 @@ test("a cloud TSE is bound, read, used for a free text and an open transaction, 
 
 test("a printer's new TSE is chosen, set up, exported, set to the right time and disconnected", async () => {
   printer = await startPrinterTse();
-  await openFormWithPrinters({ Küche: "127.0.0.2", Theke: printer.host }, printer.port);
+  await openFormWithPrinters({ "Küche im ersten Obergeschoss": "127.0.0.2", Theke: printer.host }, printer.port);
   await message(`Drucker auf Port ${printer.port} nicht erreichbar`);
   await checkLook("printer-offline");
+  await page.setViewportSize({ width: 390, height: 844 });
+  const longButton = await page.getByRole("button", { name: /^Küche/ }).boundingBox();
+  const card = await page.getByTestId("epson-tse-section").boundingBox();
+  expect(longButton!.x + longButton!.width).toBeLessThan(card!.x + card!.width);
+  await page.setViewportSize({ width: 1280, height: 800 });
   await pressButton(`Theke (${printer.host})`);
   await message("Epson-TSE erkannt");
 
@@ -146,6 +156,25 @@ test("a printer's new TSE is chosen, set up, exported, set to the right time and
   await page.getByTestId("epson-tse-puk").fill(PINS.puk);
   await page.getByTestId("epson-tse-admin-pin").fill(PINS.adminPin);
   await page.getByTestId("epson-tse-time-admin-pin").fill(PINS.timeAdminPin);
+
+  // Unplugged while it is being set up: the new PINs are in force, and the till must still know them.
+  printer.setDelay(300);
+  await press("epson-tse-activate-btn");
+  await expect.poll(() => printer.calls.at(-1)).toBe("SetUp");
+  await expect.poll(() => printer.calls.at(-1)).not.toBe("SetUp");
+  await printer.close();
+  await message("The printer closed the connection");
+  await message(`Drucker auf Port ${printer.port} nicht erreichbar`);
+  printer = await startPrinterTse({ port: printer.port, unit: printer.unit });
+  await press("epson-tse-probe-btn");
+  await page.getByTestId("epson-tse-admin-pin").fill("99999");
+  await press("epson-tse-activate-btn");
+  await message("PIN oder PUK ist falsch. Versuche, bis die TSE sie sperrt: 2");
+  await page.reload();
+  await press("pos-settings");
+  await press("settings-section-tse");
+  await page.getByTestId("epson-tse-client-id").fill("KASSE-2");
+  expect(await page.getByTestId("epson-tse-admin-pin").inputValue()).toBe(PINS.adminPin);
   await press("epson-tse-activate-btn");
   await message("Epson-Drucker-TSE aktiviert");
   await message("Aktiv (Epson-Drucker-TSE)");

@@ -57,8 +57,37 @@ function widenBoxGlyph(word, index) {
   return index >= 0xc0 && index <= 0xdf && word & 0x0100 ? word | 0x0080 : word;
 }
 
+/** By height. The font's own ß passes for a B on a receipt, as in "StraBe". */
+const SHARP_S = {
+  24: [
+    "  ######",
+    " ##    ##",
+    " ##    ##",
+    " ##    ##",
+    " ##    ##",
+    " ##   ##",
+    " ##  ##",
+    " ##  ##",
+    " ##   ###",
+    " ##     ##",
+    " ##      ##",
+    " ##      ##",
+    " ##      ##",
+    " ##  #  ##",
+    " ##  ####",
+  ],
+  16: ["  ###", " #   #", " #   #", " #  #", " # #", " #  ##", " #    #", " #    #", " #    #", " # ###"],
+};
+
+function drawSharpS(height) {
+  const lines = SHARP_S[height].map((line) => parseInt(line.padEnd(16).replace(/ /g, "0").replace(/#/g, "1"), 2));
+  const top = height === 24 ? 4 : 2;
+  return Array.from({ length: height }, (_, line) => lines[line - top] ?? 0);
+}
+
 function drawTable(name, height) {
-  const draw = readFont(name, height);
+  const drawFromFont = readFont(name, height);
+  const draw = (character) => (character === "ß" ? drawSharpS(height) : drawFromFont(character));
   const words = [...characters].flatMap((character, index) => {
     const lines = character === "\u00a0" ? Array(height).fill(0) : draw(character);
     return height === 16 ? lines.map((word) => widenBoxGlyph(word, index)) : lines;

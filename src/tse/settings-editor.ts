@@ -15,6 +15,7 @@ import { StateHolder } from "../storage/state-holder";
 import { combineBase64Chunks } from "./archive";
 import { isValidTseBindPin, pairWithTseServer } from "./cloud-binding";
 import { formatBytes } from "./display-texts";
+import { explainTseFailure } from "./failure-texts";
 import {
   activateEpsonTse,
   disconnectEpsonTse,
@@ -142,6 +143,16 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
 
   readonly refreshStatus = (): void => {
     refreshTseStatus().catch(() => {});
+  };
+
+  /** What is on display stays, so a failure would pass unnoticed. */
+  readonly onRefreshStatus = async (): Promise<void> => {
+    try {
+      await refreshTseStatus();
+    } catch (error) {
+      const message = errorMessage(error);
+      this.setState({ snackbar: explainTseFailure(message) || message });
+    }
   };
 
   readonly dismissSnackbar = (): void => this.setState({ snackbar: "" });

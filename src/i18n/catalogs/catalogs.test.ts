@@ -4,6 +4,10 @@ import { englishCatalog, germanCatalog, type TranslationCatalog } from "./index"
 /** Refusals that guard money and signatures, on top of the 1211 texts that a language file is expected to hold. */
 const ADDED_KEYS = [
   "tse.finalizeReceiptNotSigned",
+  "tse.failures.wrongPin",
+  "tse.failures.pinBlocked",
+  "tse.failures.wrongSecretKey",
+  "tse.failures.clientNotRegistered",
   "receipt.returnExceedsSold",
   "checkout.alreadyPaidByCard",
   "checkout.cashMovementOnlyCash",

@@ -1,5 +1,5 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react";
-import { Pressable, StyleSheet, View, type ViewStyle } from "react-native";
+import { Pressable, StyleSheet, type TextStyle, View, type ViewStyle } from "react-native";
 import {
   ActivityIndicator as KitActivityIndicator,
   Button as KitButton,
@@ -18,7 +18,7 @@ export interface ButtonProps extends Omit<ComponentProps<typeof KitButton>, "ico
 }
 
 export function Button(props: ButtonProps) {
-  const { size = "small", icon, loading, mode = "text", textColor, labelStyle, isChosen, ...rest } = props;
+  const { size = "small", icon, loading, mode = "text", textColor, labelStyle, isChosen, style, ...rest } = props;
   const { colors } = useAppTheme();
   const touchable = useRef<View>(null);
   // The kit's own hands no such attribute on to its inner button.
@@ -35,7 +35,8 @@ export function Button(props: ButtonProps) {
       mode={mode}
       textColor={textColor ?? readableColor}
       icon={loading ? BusyIcon : icon}
-      labelStyle={size === "extra-small" ? [styles.extraSmallLabel, labelStyle] : labelStyle}
+      labelStyle={[styles.label, size === "extra-small" && styles.extraSmallLabel, labelStyle]}
+      style={[styles.button, style]}
     />
   );
 }
@@ -143,6 +144,9 @@ export function Checkbox({ checked, onPress, accessibilityLabel, disabled, testI
 }
 
 const styles = StyleSheet.create({
+  button: { maxWidth: "100%" },
+  // On narrow windows a long label takes a second line; the kit's own would run over the border.
+  label: { flexShrink: 1, whiteSpace: "normal" } as TextStyle,
   extraSmallLabel: { marginVertical: 6, marginHorizontal: 12 },
   segments: { flexDirection: "row", borderWidth: 1, borderRadius: 20, overflow: "hidden" },
   segment: {

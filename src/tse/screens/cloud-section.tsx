@@ -20,7 +20,7 @@ export function CloudTseEntries({ editor, state }: TseSectionProps) {
   const { t } = use(LocaleContext);
   const entry = { editor, state };
   return (
-    <>
+    <FormCard>
       <FormHeading isGroup title={t("tse.cloudSectionTitle")} description={t("tse.cloudSectionOverrideHint")} />
       <TseEntry name="serverHost" {...entry} />
       <TseEntry name="serverPort" {...entry} />
@@ -35,7 +35,7 @@ export function CloudTseEntries({ editor, state }: TseSectionProps) {
       >
         {t("tse.saveAndBind")}
       </Button>
-    </>
+    </FormCard>
   );
 }
 
@@ -59,7 +59,7 @@ export function BoundCloudTse({ editor, state }: TseSectionProps) {
         icon="refresh"
         loading={tseStatus.polling}
         disabled={isBlocked}
-        onPress={editor.refreshStatus}
+        onPress={editor.onRefreshStatus}
       >
         {t("tse.refreshStatus")}
       </Button>

@@ -20,7 +20,7 @@ export function EpsonIdentityDetails({ status }: { status: TseStatus }) {
   const stateKey = STATE_KEYS[tseInitializationState];
   const maker = [status.brand, status.vendorType].filter(Boolean).join(" · ");
   const health = [
-    status.tseHealth || "—",
+    status.tseHealth === "PASS" ? t("tse.epsonHealthPass") : status.tseHealth || "—",
     t(status.hasPassedSelfTest ? "tse.epsonSelfTestOk" : "tse.epsonSelfTestPending"),
     t(status.isTSEUnlocked ? "tse.epsonUnlocked" : "tse.epsonLocked"),
   ];

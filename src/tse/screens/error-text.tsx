@@ -1,4 +1,6 @@
+import { StyleSheet, View } from "react-native";
 import { Text, useAppTheme } from "../../shell/widgets/kit";
+import { explainTseFailure } from "../failure-texts";
 
 export interface ErrorTextProps {
   /** Nothing is drawn for an empty one. */
@@ -11,9 +13,20 @@ export interface ErrorTextProps {
 export function ErrorText({ text, testID, variant = "bodyMedium" }: ErrorTextProps) {
   const { colors } = useAppTheme();
   if (!text) return null;
+  const explanation = explainTseFailure(text);
+  const style = [styles.breakable, { color: colors.error }];
   return (
-    <Text role="alert" variant={variant} selectable style={{ color: colors.error }} testID={testID}>
-      {text}
-    </Text>
+    <View role="alert" testID={testID}>
+      {explanation !== "" && (
+        <Text variant={variant} selectable style={style}>
+          {explanation}
+        </Text>
+      )}
+      <Text variant={explanation ? "bodySmall" : variant} selectable style={style}>
+        {text}
+      </Text>
+    </View>
   );
 }
+
+const styles = StyleSheet.create({ breakable: { overflowWrap: "anywhere" } as object });

@@ -20,25 +20,28 @@ const numberOf = ({ transactionNumber }: OpenTseTransaction) => toText(transacti
 export function OpenTseTransactionList({ transactions = [], disabled = false }: OpenTseTransactionListProps) {
   const { t } = use(LocaleContext);
   const [finalizingNumber, setFinalizingNumber] = useState("");
-  const [error, setError] = useState("");
+  const [failure, setFailure] = useState({ number: "", message: "" });
   if (transactions.length === 0) return null;
 
   const finalize = async (transaction: OpenTseTransaction) => {
     const number = numberOf(transaction);
     setFinalizingNumber(number);
-    setError("");
+    setFailure({ number: "", message: "" });
     try {
       await finalizeOpenTseTransactionWithZero(transaction);
       await refreshTseStatus();
-    } catch (failure) {
-      const message = errorMessage(failure, String(failure));
+    } catch (error) {
+      const message = errorMessage(error, String(error));
       console.error(`[TSE] Finalize-with-zero failed for ${number}:`, message);
-      setError(message);
+      setFailure({ number, message });
+      // The TSE may have finished it all the same, and only its answer was lost.
+      refreshTseStatus().catch(() => {});
     } finally {
       setFinalizingNumber("");
     }
   };
 
+  const isFailureCurrent = transactions.some((transaction) => numberOf(transaction) === failure.number);
   return (
     <View style={styles.list}>
       {transactions.map((transaction, index) => {
@@ -65,7 +68,7 @@ export function OpenTseTransactionList({ transactions = [], disabled = false }: 
           </View>
         );
       })}
-      <ErrorText text={error} variant="bodySmall" />
+      {isFailureCurrent && <ErrorText text={failure.message} variant="bodySmall" />}
     </View>
   );
 }

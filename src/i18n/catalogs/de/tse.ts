@@ -36,6 +36,12 @@ export const tse = {
   openTransactionsCount: "Offene Transaktionen ({{count}})",
   finalizeWithZero: "Mit 0 abschließen",
   finalizeReceiptNotSigned: "Ein Beleg dieser Kasse braucht diese Transaktion noch.",
+  failures: {
+    wrongPin: "PIN oder PUK ist falsch. Versuche, bis die TSE sie sperrt: {{count}}",
+    pinBlocked: "Zu viele Fehlversuche: Die TSE hat diese PIN oder PUK gesperrt.",
+    wrongSecretKey: "Die TSE lehnt den Host-Secret-Key ab.",
+    clientNotRegistered: "Diese Kasse ist an der TSE noch nicht angemeldet. Zum Anmelden wird die Admin-PIN gebraucht.",
+  },
   simulator: "Simulator (kein echtes Zertifikat)",
   hardwareTse: "Hardware-TSE",
   invalidCertificate: "Ungültige Zertifikatsdaten",

@@ -36,6 +36,12 @@ export const tse = {
   openTransactionsCount: "Open transactions ({{count}})",
   finalizeWithZero: "Finalize with 0",
   finalizeReceiptNotSigned: "A receipt of this till still needs this transaction.",
+  failures: {
+    wrongPin: "Wrong PIN or PUK. Attempts left before the TSE locks it: {{count}}",
+    pinBlocked: "Too many wrong attempts: the TSE has locked this PIN or PUK.",
+    wrongSecretKey: "The TSE rejects the host secret key.",
+    clientNotRegistered: "This till is not registered with the TSE yet. Registering it takes the admin PIN.",
+  },
   simulator: "Simulator (no real certificate)",
   hardwareTse: "Hardware TSE",
   invalidCertificate: "Invalid certificate data",
