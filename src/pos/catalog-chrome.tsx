@@ -1,10 +1,15 @@
-import { Fragment, type KeyboardEvent, type Ref, use, useEffect, useImperativeHandle, useRef } from "react";
+import { Fragment, type KeyboardEvent, type Ref, use, useImperativeHandle, useRef } from "react";
 import { ScrollView, StyleSheet, type TextInput, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { AppTextInput } from "../shell/widgets/app-text-input";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 import type { CatalogPathEntry } from "./catalog-controller";
-import { CATALOG_TOP_CHROME_INNER_HEIGHT, CATALOG_TOP_CHROME_PADDING_V, OUTER_GAP } from "./catalog-geometry";
+import {
+  CATALOG_TOP_CHROME_HEIGHT,
+  CATALOG_TOP_CHROME_INNER_HEIGHT,
+  CATALOG_TOP_CHROME_PADDING_V,
+  OUTER_GAP,
+} from "./catalog-geometry";
 import { PressArea } from "./press-area";
 
 export interface CatalogBreadcrumbProps {
@@ -15,16 +20,12 @@ export interface CatalogBreadcrumbProps {
 export function CatalogBreadcrumb({ path, onNavigate }: CatalogBreadcrumbProps) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
-  const scroll = useRef<ScrollView>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the level shown is the last crumb
-  useEffect(() => scroll.current?.scrollToEnd({ animated: false }), [path]);
   const crumbs = [{ id: "", name: t("catalog.home", "Home") }, ...path];
   return (
     <ScrollView
-      ref={scroll}
       horizontal
       showsHorizontalScrollIndicator={false}
-      style={styles.chrome}
+      style={[styles.chrome, styles.path]}
       contentContainerStyle={styles.crumbs}
     >
       {crumbs.map((crumb, index) => {
@@ -100,8 +101,11 @@ export function CatalogSearchBar({ ref, value, onChangeText, onSubmit, onClose }
 
 const styles = StyleSheet.create({
   chrome: { flex: 1, minWidth: 0, paddingVertical: CATALOG_TOP_CHROME_PADDING_V },
-  crumbs: { alignItems: "center", paddingHorizontal: OUTER_GAP },
-  crumb: { height: CATALOG_TOP_CHROME_INNER_HEIGHT, justifyContent: "center" },
+  // A long path shows its end, the level on screen, without measuring anything.
+  path: { flexDirection: "row-reverse", paddingVertical: 0 },
+  crumbs: { alignItems: "center", paddingHorizontal: OUTER_GAP, marginRight: "auto" },
+  // A finger may miss the word.
+  crumb: { height: CATALOG_TOP_CHROME_HEIGHT, justifyContent: "center", paddingHorizontal: 8, marginHorizontal: -8 },
   search: { paddingLeft: OUTER_GAP },
   searchField: {
     height: CATALOG_TOP_CHROME_INNER_HEIGHT,

@@ -7,21 +7,10 @@ import { catalogTileSize, effectiveCatalogColumns } from "./catalog-geometry";
 let calls: string[];
 let host: CatalogHost;
 let catalog: CatalogController;
-let idleTasks: (() => void)[];
-
-function runIdleTasks() {
-  while (idleTasks.length > 0) idleTasks.shift()!();
-}
 
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
-  idleTasks = [];
-  vi.stubGlobal("requestIdleCallback", (task: (deadline: { timeRemaining: () => number }) => void) => {
-    idleTasks.push(() => task({ timeRemaining: () => 10 }));
-  });
-  vi.stubGlobal("cancelIdleCallback", () => {
-    idleTasks = [];
-  });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   clearCatalogTables();
   upsertCategories([
     { _id: 10, name: "Bread", sort: 2 },
@@ -46,7 +35,10 @@ beforeEach(() => {
   };
   catalog = new CatalogController(host);
 });
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const names = () => catalog.getState().layer.map(({ name }) => name);
 const press = (name: string) => {
@@ -117,7 +109,7 @@ test("after a change, only the layers that differ are new lists", () => {
   upsertProducts([{ _id: 1, name: "Rye", categories_id: 10, price: 4.2 }]);
   // A rebuild that starts while the last one is still reading.
   catalog.rebuild();
-  runIdleTasks();
+  vi.runAllTimers();
   expect([visit(), visit("11", "12")].map((layer, index) => layer === [root, hot][index])).toEqual([true, true]);
   const newBread = visit("10");
   expect(newBread).not.toBe(bread);
@@ -128,6 +120,12 @@ test("after a change, only the layers that differ are new lists", () => {
   deleteProduct(1);
   catalog.rebuild();
   expect(names()).toEqual(["Zurück", "Rye seeds"]);
+
+  // A new delivery of the catalog begins with nothing.
+  clearCatalogTables();
+  catalog.rebuild();
+  expect(names()).toEqual(["Zurück", "Rye seeds"]);
+  expect(visit()).toHaveLength(1);
 });
 
 test.each([

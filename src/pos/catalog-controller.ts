@@ -1,4 +1,4 @@
-import { getProductVariantItems } from "../sales/catalog-browse";
+import { getProductVariantItems, listAllCategoryIds } from "../sales/catalog-browse";
 import {
   catalogSearchIsActive,
   findCatalogProductsByBarcode,
@@ -16,7 +16,8 @@ import {
   type CatalogLayers,
   type CatalogTileItem,
   ensureLayer,
-  preloadLayers,
+  preloadAllLayers,
+  preloadNextLayers,
   ROOT_KEY,
   runWhenIdle,
 } from "./catalog-layers";
@@ -94,6 +95,9 @@ export class CatalogController {
     const { path, searchQuery, searchResults } = this.state;
     const layers: CatalogLayers = new Map();
     const previous: CatalogLayers = new Map([...this.previousLayers, ...this.layers]);
+    // While the shop sends its catalog anew, the cashier goes on selling from the category on screen.
+    const existing = new Set(path.length > 0 ? listAllCategoryIds() : []);
+    for (const { id } of path) if (!existing.has(id)) layers.set(id, previous.get(id)!);
     const layer = ensureLayer(layers, previous, keyOf(path));
     const results = catalogSearchIsActive(searchQuery) ? searchCatalogProducts(searchQuery) : searchResults;
     this.layers = layers;
@@ -109,8 +113,10 @@ export class CatalogController {
   }
 
   private *prepareNextTaps(): Generator<void> {
-    yield* preloadLayers(this.layers, this.previousLayers, this.state.layer);
+    yield* preloadNextLayers(this.layers, this.previousLayers, this.state.layer);
+    // Ahead of the other layers: unprepared, a search takes far longer than a tap.
     while (prepareCatalogSearch()) yield;
+    yield* preloadAllLayers(this.layers, this.previousLayers);
   }
 
   stop(): void {

@@ -1,7 +1,7 @@
 import { use, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { StyleSheet, useWindowDimensions, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { searchLog } from "../sales/catalog-search";
+import { catalogSearchIsActive, searchLog } from "../sales/catalog-search";
 import type { ScreenNavigation } from "../shell/navigation";
 import { IconButton, useAppTheme } from "../shell/widgets/kit";
 import { posIconActionStyle } from "../shell/widgets/pos-app-bar-action";
@@ -59,8 +59,8 @@ export function CatalogGrid({ navigation, onToggleSearch, onSearchApi, ...host }
     if (!searchOpen) catalog.clearSearch();
   }, [catalog, searchOpen]);
 
-  const isSearching = catalog.isSearchActive();
   const { searchQuery, searchResults, columns } = state;
+  const isSearching = searchOpen && catalogSearchIsActive(searchQuery);
   useEffect(() => {
     const resultCount = searchResults.length;
     searchLog("UI state", { searchOpen, searchQuery, isSearching, resultCount, width, columns, tileSize });

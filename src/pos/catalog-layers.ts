@@ -74,14 +74,19 @@ export function ensureLayer(layers: CatalogLayers, previous: CatalogLayers, key:
 const IDLE_TIMEOUT_MS = 40;
 
 /** Runs the task once in idle time. Answers how to call it off. */
-export function scheduleIdle(task: () => void, timeoutMs = IDLE_TIMEOUT_MS): () => void {
+function scheduleIdle(task: () => void): () => void {
+  // Not every browser tells when it is idle.
+  if (!globalThis.requestIdleCallback) {
+    const timer = setTimeout(task);
+    return () => clearTimeout(timer);
+  }
   let timer: ReturnType<typeof setTimeout> | undefined;
   const request = requestIdleCallback(
     (deadline) => {
       if (deadline.timeRemaining() > 1) task();
-      else timer = setTimeout(task, Math.min(16, timeoutMs));
+      else timer = setTimeout(task, 16);
     },
-    { timeout: timeoutMs },
+    { timeout: IDLE_TIMEOUT_MS },
   );
   return () => {
     cancelIdleCallback(request);
@@ -89,17 +94,28 @@ export function scheduleIdle(task: () => void, timeoutMs = IDLE_TIMEOUT_MS): () 
   };
 }
 
-/** Goes through the steps in idle time, one at a time, so that taps and typing come in between. */
+/**
+ * Waits for an idle moment and then goes through the steps, each in a task of its own: taps and typing come in between.
+ * Waiting anew before each step would take ten seconds for a large catalog.
+ */
 export function runWhenIdle(steps: Iterator<void>): () => void {
-  let cancel = scheduleIdle(run);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const cancelStart = scheduleIdle(run);
   function run() {
-    if (!steps.next().done) cancel = scheduleIdle(run);
+    if (!steps.next().done) timer = setTimeout(run);
   }
-  return () => cancel();
+  return () => {
+    cancelStart();
+    clearTimeout(timer);
+  };
 }
 
-/** Reads what the next taps will need: first the categories that can be entered from here, then all others. */
-export function* preloadLayers(layers: CatalogLayers, previous: CatalogLayers, shown: CatalogLayer): Generator<void> {
+/** Reads the layers that the next tap may enter. */
+export function* preloadNextLayers(
+  layers: CatalogLayers,
+  previous: CatalogLayers,
+  shown: CatalogLayer,
+): Generator<void> {
   for (const { type, id } of shown) {
     if (type !== "category") continue;
     // After the back tile, one group fills most of a screen.
@@ -107,6 +123,9 @@ export function* preloadLayers(layers: CatalogLayers, previous: CatalogLayers, s
     yield;
     if (first && "imageUri" in first && first.imageUri) yield;
   }
+}
+
+export function* preloadAllLayers(layers: CatalogLayers, previous: CatalogLayers): Generator<void> {
   for (const id of listAllCategoryIds()) {
     if (layers.has(id)) continue;
     ensureLayer(layers, previous, id);

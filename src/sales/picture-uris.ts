@@ -18,8 +18,8 @@ export interface PictureWish {
   imghash: string;
 }
 
-/** About a screenful of tiles. */
-const GROUP_SIZE = 32;
+/** A screenful of tiles in their usual size, and the rows beyond its edge. */
+const GROUP_SIZE = 48;
 
 const shown = new Map<number, { imghash: string; uri: string | null }>();
 const found = new Map<string, PictureRef | null>();
@@ -108,22 +108,22 @@ export function toPictureRef(id: SqlValue | undefined, imghash: SqlValue | undef
   return id == null ? null : { id: Number(id), imghash: String(imghash) };
 }
 
-/** With `min`, SQLite answers the other columns from the row that holds the least rank. */
+/** Each wish goes down the list only until a picture is found: one picture may belong to thousands of products. */
 const FIND_PICTURES = `
   WITH wish AS (
     SELECT key AS position, value ->> 'productId' AS product_id, value ->> 'imghash' AS imghash FROM json_each(?)
   ), owner AS (
-    SELECT wish.position, product.imghash, parent.id AS parent_id, parent.imghash AS parent_imghash
-    FROM wish JOIN products product ON product.id = wish.product_id
+    SELECT wish.*, product.imghash AS own_imghash, parent.id AS parent_id, parent.imghash AS parent_imghash
+    FROM wish LEFT JOIN products product ON product.id = wish.product_id
     LEFT JOIN products parent ON parent.id = product.parent AND parent.id NOT IN ('', '0', product.id)
-  ), candidate AS (
-    SELECT position, 1 AS rank, picture.id FROM wish JOIN pictures picture USING (product_id)
-    UNION ALL SELECT position, 2, picture.id FROM wish JOIN pictures picture USING (imghash)
-    UNION ALL SELECT position, 3, picture.id FROM owner JOIN pictures picture USING (imghash)
-    UNION ALL SELECT position, 4, picture.id FROM owner JOIN pictures picture ON picture.product_id = owner.parent_id
-    UNION ALL SELECT position, 5, picture.id FROM owner JOIN pictures picture ON picture.imghash = owner.parent_imghash
   )
-  SELECT position, picture.id, picture.imghash, min(rank)
-  FROM candidate JOIN pictures picture USING (id)
-  WHERE octet_length(picture.data) > 0
-  GROUP BY position`;
+  SELECT owner.position, picture.id, picture.imghash
+  FROM owner JOIN pictures picture ON picture.id = coalesce(${[
+    "product_id = owner.product_id",
+    "imghash = owner.imghash",
+    "imghash = owner.own_imghash",
+    "product_id = owner.parent_id",
+    "imghash = owner.parent_imghash",
+  ]
+    .map((match) => `(SELECT id FROM pictures WHERE ${match} AND octet_length(data) > 0 LIMIT 1)`)
+    .join(", ")})`;

@@ -63,8 +63,8 @@ test("a product shows its own picture, else the same one of another owner, else 
 test("a layer reads its pictures when they are shown, in groups, and never twice", () => {
   upsertCategory({ _id: 9, imghash: "c" });
   upsertPicture({ categoryId: 9, imghash: "c", dataBase64: "CATEGORY" });
-  upsertProducts(Array.from({ length: 40 }, (_, id) => ({ _id: id + 1, categories_id: 1, imghash: `h${id + 1}` })));
-  for (let id = 1; id <= 39; id++) storePicture(id, `h${id}`, `DATA${id}`);
+  upsertProducts(Array.from({ length: 60 }, (_, id) => ({ _id: id + 1, categories_id: 1, imghash: `h${id + 1}` })));
+  for (let id = 1; id <= 59; id++) storePicture(id, `h${id}`, `DATA${id}`);
   const execute = vi.spyOn(getDatabase(), "execute");
   const show = () =>
     getCatalogItemsAt(null).map(({ id, imageUri, pictureHash }) => [id, imageUri, pictureHash] as const);
@@ -75,7 +75,7 @@ test("a layer reads its pictures when they are shown, in groups, and never twice
   const first = show();
   expect(first[0]).toEqual(["9", uri("CATEGORY"), "c"]);
   expect(new Set(first)).toContainEqual(["7", uri("DATA7"), "h7"]);
-  expect(new Set(first)).toContainEqual(["40", null, ""]);
+  expect(new Set(first)).toContainEqual(["60", null, ""]);
   expect(readData()).toBe(2);
   upsertProduct({ _id: 1, categories_id: 1, imghash: "h1", name: "renamed" });
   show();
