@@ -9,6 +9,7 @@ import { type RunningHost, startHost } from "./server";
 
 const USUAL_PORT = 4780;
 const WINDOW_CHECK_MS = 3_000;
+const PARENT_CHECK_MS = 1_000;
 
 async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
   const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
@@ -38,6 +39,13 @@ function openWindow(host: RunningHost, dataFolder: string, stop: () => void): vo
   });
 }
 
+/** npm passes a signal on to its shell only: ending `npm start` would leave a till that nobody sees. */
+function endWithNpm(stop: () => void): void {
+  if (!process.env.npm_lifecycle_event) return;
+  const parent = process.ppid;
+  setInterval(() => process.ppid !== parent && stop(), PARENT_CHECK_MS).unref();
+}
+
 async function main(): Promise<void> {
   // Everything that the till writes is its user's alone.
   process.umask(0o077);
@@ -62,6 +70,7 @@ async function main(): Promise<void> {
   };
   process.on("SIGINT", stop);
   process.on("SIGTERM", stop);
+  endWithNpm(stop);
 
   console.log(`Kolvani läuft: ${host.loginAddress()}`);
   if (options.isOpening) openWindow(host, options.dataFolder, stop);

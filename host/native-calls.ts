@@ -26,7 +26,7 @@ export function serveNativeCalls(socket: WebSocket, modules: ModuleTable): void 
     try {
       send({ kind: "result", id, value: await findMethod(modules, module, method)(...args) });
     } catch (error) {
-      const { message, code } = error as { message?: string; code?: unknown };
+      const { message, code } = (error ?? {}) as { message?: string; code?: unknown };
       const text = message || String(error);
       send({
         kind: "error",

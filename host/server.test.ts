@@ -101,8 +101,9 @@ describe("access", () => {
 
   test("a WebSocket without an Origin, a path outside the page and other methods are refused", async () => {
     expect(await connects("/native", { host: own.host, cookie: own.cookie })).toBe(false);
-    expect((await get("/../secret.txt", own)).status).toBe(404);
-    expect((await get("/%2e%2e/secret.txt", own)).status).toBe(404);
+    for (const path of ["/../secret.txt", "/%2e%2e/secret.txt", "//", "http://["]) {
+      expect((await get(path, own)).status).toBe(404);
+    }
     expect((await get("/", own, "POST")).status).toBe(405);
   });
 

@@ -48,7 +48,9 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     const accept = sockets.routes.get(request.url ?? "");
     // Browsers always name the origin of a WebSocket, so its absence is refused too.
     if (!accept || !request.headers.origin || !access.isFromHere(request) || !access.hasSecret(request)) {
-      stream.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+      // Node no longer watches over an upgraded connection: neither its failure nor its end.
+      stream.on("error", () => stream.destroy());
+      stream.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n", () => stream.destroy());
       return;
     }
     sockets.server.handleUpgrade(request, stream, head, accept);
@@ -81,15 +83,16 @@ function answerRequest(
     response.writeHead(405).end();
     return;
   }
-  const { pathname, searchParams } = new URL(request.url ?? "/", "http://127.0.0.1");
-  const ticket = searchParams.get("login");
+  // Not by `new URL`, which throws at what anybody on this device can send.
+  const [path = "", query] = (request.url ?? "").split("?");
+  const ticket = new URLSearchParams(query).get("login");
   const cookie = ticket && access.redeemTicket(ticket);
   if (cookie) {
     response.writeHead(303, { Location: "/", "Set-Cookie": cookie, "Cache-Control": "no-store" }).end();
   } else if (!access.hasSecret(request)) {
     response.writeHead(403, { ...PAGE_HEADERS, "Content-Type": "text/html; charset=utf-8" }).end(STALE_ADDRESS_PAGE);
   } else {
-    const file = files.get(pathname);
+    const file = files.get(path);
     response.writeHead(file ? 200 : 404, file?.headers).end(file?.content);
   }
 }

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 process.chdir(join(import.meta.dirname, ".."));
@@ -61,6 +61,8 @@ export async function buildChanged(targets) {
     const stampPath = `build/${target}.stamp`;
     const stamp = fingerprint(SOURCES[target]);
     if (existsSync(stampPath) && readFileSync(stampPath, "utf8") === stamp) continue;
+    // A build that breaks off must not pass for the former one.
+    rmSync(stampPath, { force: true });
     const startedAtMs = Date.now();
     await (target === "host" ? buildHost() : buildPage(target));
     writeFileSync(stampPath, stamp);

@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { join } from "node:path";
 
 const ROOT = join(import.meta.dirname, "..");
@@ -15,21 +16,40 @@ function isInstalled() {
   return wanted.every(([path, { version, optional }]) => !path || optional || installed[path]?.version === version);
 }
 
+/** The database module is machine code for one release line of Node.js: after an update of Node.js it must be fetched anew. */
+function canOpenDatabase() {
+  try {
+    const Database = createRequire(import.meta.url)("better-sqlite3");
+    new Database(":memory:").close();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function runNpm(...args) {
+  const { status } = spawnSync("npm", args, { cwd: ROOT, stdio: "inherit", shell: process.platform === "win32" });
+  return status === 0;
+}
+
 export function ensurePackages() {
   const [major, minor] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     console.error(`Kolvani braucht Node.js 20.19 oder neuer, hier läuft ${process.version}.`);
     process.exit(1);
   }
-  if (isInstalled()) return;
-  console.log("Pakete werden installiert (beim ersten Mal einige Minuten) …");
-  const { status } = spawnSync("npm", ["install", "--no-save"], {
-    cwd: ROOT,
-    stdio: "inherit",
-    shell: process.platform === "win32",
-  });
-  if (status !== 0) {
-    console.error("Die Pakete ließen sich nicht installieren (npm install). Ist das Netz erreichbar?");
+  if (!isInstalled()) {
+    console.log("Pakete werden installiert (beim ersten Mal einige Minuten) …");
+    // The build needs the development packages, which npm leaves out where NODE_ENV is "production".
+    if (!runNpm("install", "--no-save", "--include=dev")) {
+      console.error("Die Pakete ließen sich nicht installieren (npm install). Ist das Netz erreichbar?");
+      process.exit(1);
+    }
+  }
+  if (canOpenDatabase()) return;
+  console.log("Das Datenbankmodul wird an diese Version von Node.js angepasst (kann einige Minuten dauern) …");
+  if (!runNpm("rebuild", "better-sqlite3") || !canOpenDatabase()) {
+    console.error("Das Datenbankmodul lässt sich nicht laden (better-sqlite3). Hilfe steht in README.md.");
     process.exit(1);
   }
 }

@@ -32,7 +32,9 @@ export function createDatabaseService(dataFolder: string): DatabaseService {
     started.on("error", (error) => console.error("[database] thread ended:", error));
     started.on("exit", () => {
       thread = undefined;
+      // What the page still sends may belong to a transaction that ended with the thread.
       holder?.socket.close(THREAD_ENDED);
+      holder = undefined;
     });
     thread = started;
     return started;
@@ -51,7 +53,9 @@ export function createDatabaseService(dataFolder: string): DatabaseService {
     const page = ++lastPage;
     holder = { socket, page };
     // Copied, because a Buffer would take the whole block of received data along into the thread.
-    socket.on("message", (request: Buffer) => post({ action: "answer", page, request: new Uint8Array(request) }));
+    socket.on("message", (request: Buffer) => {
+      if (holder?.page === page) post({ action: "answer", page, request: new Uint8Array(request) });
+    });
     socket.on("close", () => {
       if (holder?.page === page) holder = undefined;
       if (thread) post({ action: "leave" });

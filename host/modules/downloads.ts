@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { mkdir, open } from "node:fs/promises";
+import { mkdir, open, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, parse } from "node:path";
 
@@ -38,16 +38,20 @@ export async function saveToDownloads(content: string | Uint8Array, wantedName: 
   const { name, ext } = parse(wanted);
   for (let number = 0; ; number++) {
     const fileName = number === 0 ? wanted : `${name} (${number})${ext}`;
+    const path = join(folder, fileName);
+    const file = await open(path, "wx", 0o600).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== "EEXIST") throw error;
+    });
+    if (!file) continue;
     try {
-      const file = await open(join(folder, fileName), "wx", 0o600);
-      try {
-        await file.writeFile(content);
-      } finally {
-        await file.close();
-      }
+      await file.writeFile(content);
+      await file.close();
       return fileName;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+      // On a full disk: half a file would pass for a whole one.
+      await file.close().catch(() => undefined);
+      await rm(path, { force: true });
+      throw error;
     }
   }
 }

@@ -1,3 +1,5 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createServerIdentity, type ServerIdentity } from "../../peers/certificates";
 import { type Peer, startPeer } from "../../peers/peer";
@@ -45,13 +47,23 @@ test.each([
   ["the whole time", { timeoutMs: 200 }, "timeout"],
   ["silence", { idleTimeoutMs: 200 }, "timeout"],
   ["the size", { path: "/large", maxBytes: 4_000 }, "too-large"],
-  ["the caller", { signal: AbortSignal.timeout(200) }, "aborted"],
+  ["the caller", { abortAfterMs: 200 }, "aborted"],
 ])(
   "a limit on %s also ends a body that has begun",
-  async (_name, { path = "/endless", ...limits }: object & { path?: string }, code) => {
-    await expect(https.request({ url: plain.url + path, ...limits })).rejects.toMatchObject({ code });
+  async (_name, { path = "/endless", abortAfterMs, ...limits }: { path?: string; abortAfterMs?: number }, code) => {
+    const signal = abortAfterMs === undefined ? undefined : AbortSignal.timeout(abortAfterMs);
+    await expect(https.request({ url: plain.url + path, signal, ...limits })).rejects.toMatchObject({ code });
   },
 );
+
+test("a connection that never comes about ends by the same limits", async () => {
+  const silent = createServer().listen(0, "127.0.0.1");
+  await once(silent, "listening");
+  const url = `https://127.0.0.1:${(silent.address() as AddressInfo).port}/`;
+  await expect(https.request({ url, timeoutMs: 100 })).rejects.toMatchObject({ code: "timeout" });
+  await expect(https.request({ url, signal: AbortSignal.timeout(100) })).rejects.toMatchObject({ code: "aborted" });
+  silent.close();
+});
 
 test("redirects are followed only on request, and a token stays with its server", async () => {
   const request = { url: `${plain.url}/redirect`, headers: { Authorization: "Bearer token", Accept: "text/plain" } };

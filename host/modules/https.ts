@@ -4,6 +4,8 @@ import type { HttpsClient, HttpsErrorCode, HttpsRequest } from "../../src/platfo
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 const DEFAULT_MAX_BYTES = 256 * 1024 * 1024;
+/** Callers stop waiting by their own limits; this one ends the attempts that they leave behind. */
+const CONNECT_TIMEOUT_MS = 30_000;
 const MAX_REDIRECTS = 5;
 const MAX_AGENTS = 20;
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
@@ -31,7 +33,7 @@ function agentFor(caCertificate = ""): Agent {
       ? tls.createSecureContext({ ca: [...tls.rootCertificates, caCertificate] })
       : undefined;
     // The request's own limits hold; those of the library would cut long downloads and event streams.
-    agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 0, secureContext } });
+    agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: CONNECT_TIMEOUT_MS, secureContext } });
     if (agents.size >= MAX_AGENTS) agents.clear();
     agents.set(caCertificate, agent);
   }
@@ -43,11 +45,13 @@ function fail(code: HttpsErrorCode, message: string, cause?: unknown): Error {
 }
 
 function describeFailure(error: unknown): Error {
-  const { message, code, errors } = error as NodeJS.ErrnoException & { errors?: Error[] };
+  const { message, code, syscall, errors } = error as NodeJS.ErrnoException & { errors?: Error[] };
   // A name with several addresses fails with one error for each and no message of its own.
   const reason = message || errors?.map((each) => each.message).join("; ") || String(error);
   const text = code && !reason.includes(code) ? `${reason} (${code})` : reason;
-  return fail(/CERT|TLS|SSL|EPROTO|self.signed/i.test(text) ? "tls" : "network", text, error);
+  // A server that can't be found may be named after its certificates.
+  const isTls = syscall !== "getaddrinfo" && /CERT|TLS|SSL|EPROTO|self.signed/i.test(text);
+  return fail(isTls ? "tls" : "network", text, error);
 }
 
 function joinHeaders(headers: Record<string, string | string[] | undefined>): Record<string, string> {
@@ -96,9 +100,16 @@ async function sendFollowing(request: HttpsRequest, signal: AbortSignal): Promis
 async function exchange(request: HttpsRequest, receiver: Receiver): Promise<void> {
   const controller = new AbortController();
   let limit: Error | undefined;
+  let giveUp = (_error: Error) => {};
+  // The library answers an abort only once it is connected, which takes minutes with a server that is switched off.
+  const stopped = new Promise<never>((_, reject) => {
+    giveUp = reject;
+  });
+  stopped.catch(() => undefined);
   const stop = (error: Error) => {
     limit ??= error;
     controller.abort();
+    giveUp(limit);
   };
   const startTimer = (ms: number | undefined, message: string) =>
     ms ? setTimeout(() => stop(fail("timeout", message)), ms) : undefined;
@@ -115,7 +126,7 @@ async function exchange(request: HttpsRequest, receiver: Receiver): Promise<void
   const isEndless = request.maxBytes === undefined && idleTimeoutMs !== undefined;
   let receivedBytes = 0;
   try {
-    const response = await sendFollowing(request, controller.signal);
+    const response = await Promise.race([sendFollowing(request, controller.signal), stopped]);
     receiver.onHead({ status: response.statusCode, headers: joinHeaders(response.headers) });
     for await (const chunk of response.body as AsyncIterable<Buffer>) {
       idle?.refresh();

@@ -25,6 +25,7 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
   }
 
   function call(module: string, method: string, args: unknown[]): Promise<unknown> {
+    const settled = new AbortController();
     return new Promise((resolve, reject) => {
       if (socket.readyState !== WebSocket.OPEN) throw lostError();
       const id = ++lastId;
@@ -35,9 +36,10 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
       for (const signal of pending.signals) {
         const abort = () => calls.has(id) && send({ kind: "abort", id });
         if (signal.aborted) abort();
-        else signal.addEventListener("abort", abort, { once: true });
+        else signal.addEventListener("abort", abort, { once: true, signal: settled.signal });
       }
-    });
+      // A signal may outlive thousands of calls.
+    }).finally(() => settled.abort());
   }
 
   function receive(message: HostMessage): void {
