@@ -50,7 +50,11 @@ test.each([
   ["the caller", { abortAfterMs: 200 }, "aborted"],
 ])(
   "a limit on %s also ends a body that has begun",
-  async (_name, { path = "/endless", abortAfterMs, ...limits }: { path?: string; abortAfterMs?: number }, code) => {
+  async (_name, {
+    path = "/endless",
+    abortAfterMs,
+    ...limits
+  }: object & { path?: string; abortAfterMs?: number }, code) => {
     const signal = abortAfterMs === undefined ? undefined : AbortSignal.timeout(abortAfterMs);
     await expect(https.request({ url: plain.url + path, signal, ...limits })).rejects.toMatchObject({ code });
   },
