@@ -80,6 +80,25 @@ describe("scanner", () => {
     await expect(cashier.page.locator('[data-testid^="receipt-line-"]').count()).resolves.toBe(2);
     await expect(lineOf(JAM.name).textContent()).resolves.toContain("1 ×");
   });
+
+  test("a code is lost as a whole, and aloud, when what covered the catalog goes while it is scanned", async () => {
+    await cashier.tapGoods(ROLL);
+    await cashier.payCash();
+    await cashier.page.evaluate((code) => {
+      const half = code.length / 2;
+      for (const [index, key] of [...code, "Enter"].entries()) {
+        if (index === Math.ceil(half)) {
+          document.querySelector<HTMLElement>('[data-testid="panel-receipt-detail-close"]')!.click();
+        }
+        document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+      }
+    }, JAM.barcode);
+    await expect.poll(() => beeps).toBe(1);
+    await cashier.get("receipt-nav-start").waitFor();
+    await cashier.scan(JAM.barcode);
+    await lineOf(JAM.name).waitFor();
+    await expect(cashier.page.locator('[data-testid^="receipt-line-"]').count()).resolves.toBe(1);
+  });
 });
 
 const pay = async () => {
@@ -121,6 +140,7 @@ test("killed at any moment of a sale, the till shows the receipt as it was, or p
   shop.tse.setFaults({ delayMs: 0 });
   await pay();
   await cashier.get("panel-receipt-detail").waitFor();
+  expect(shop.tse.unit.openTransactions.size, "signed").toBe(0);
   await restart();
   await cashier.press("receipt-nav-last");
   await cashier.get("panel-receipt-detail").getByText("Beleg R-00001").waitFor();

@@ -7,11 +7,13 @@ import type { Receipt } from "../src/sales/types";
 import { DB_NAME } from "../src/storage/schema-layout";
 import { buildTseQrString } from "../src/tse/process-data";
 import { Cashier, type Goods, listGoods } from "./harness/cashier";
-import { startShop } from "./harness/shop";
+import { type Shop, startShop } from "./harness/shop";
 
 /** RECEIPTS=1000 SEED=7 gives another, longer day. */
 const RECEIPTS = Number(process.env.RECEIPTS ?? 100);
 const SEED = Number(process.env.SEED ?? 1);
+/** Each with a shop of its own; most of the day goes by with holding tiles and waiting for frames. */
+const TILLS = 4;
 const MS_PER_RECEIPT = 5_000;
 
 /** What the cashier typed, in whole cents; the till's own arithmetic is not used. */
@@ -50,13 +52,18 @@ const isRounded = (amount: number, exact: number) => Math.abs(Math.round(amount 
 
 class TradingDay {
   readonly typed = new Map<string, TypedReceipt>();
-  private readonly random = createRandom(SEED);
+  private readonly random: ReturnType<typeof createRandom>;
   private readonly goods = listGoods();
   private lines: TypedLine[] = [];
   private opened = 0;
+  private served = 0;
   readonly parked: string[] = [];
 
-  constructor(private readonly cashier: Cashier) {
+  constructor(
+    private readonly cashier: Cashier,
+    seed: number,
+  ) {
+    this.random = createRandom(seed);
     cashier.usesFinger = () => this.random.isLikely(0.4);
   }
 
@@ -266,8 +273,10 @@ class TradingDay {
     await this.leave();
   }
 
+  /** Each kind once, then as they come. */
   async serveNext(): Promise<void> {
-    const flow = this.pick(this.flows.flatMap(([weight, flow]) => Array(weight).fill(flow)));
+    const [, due] = this.flows[this.served++] ?? [];
+    const flow = due ?? this.pick(this.flows.flatMap(([weight, flow]) => Array(weight).fill(flow)));
     await flow();
   }
 }
@@ -314,36 +323,41 @@ function expectSigned({ tseStart, tseFinish, tseContext, total, ...receipt }: Re
   expect(Math.abs(slotSum - Number(paid)), "sum of the tax slots").toBeLessThanOrEqual(0.011);
 }
 
+async function trade({ till, tse }: Shop, seed: number): Promise<void> {
+  till.page.setDefaultTimeout(10_000);
+  const day = new TradingDay(new Cashier(till.page), seed);
+  while (day.typed.size < RECEIPTS / TILLS) {
+    await day.serveNext().catch(async (error) => {
+      await till.page.screenshot({ path: `test-results/trading-day-failure-${seed}.png` });
+      throw new Error(`After ${day.latestId} (SEED=${seed})`, { cause: error });
+    });
+  }
+  for (const id of day.parked) await day.payParked(id);
+
+  await expect.poll(() => tse.unit.openTransactions.size, { timeout: 30_000 }).toBe(0);
+  const receipts = readReceipts(till.dataFolder);
+  expect(receipts.map(({ id }) => id)).toEqual([...day.typed.keys()].sort());
+  for (const receipt of receipts) {
+    try {
+      expectAsTyped(receipt, day.typed.get(receipt.id)!);
+      expectSigned(receipt);
+    } catch (error) {
+      throw new Error(`${receipt.id} (SEED=${seed}): ${JSON.stringify(receipt.lines)}`, { cause: error });
+    }
+  }
+  expect(till.pageErrors).toEqual([]);
+}
+
 test(
   `${RECEIPTS} random receipts by mouse, finger and scanner are stored and signed as they were typed`,
   async () => {
-    const shop = await startShop({ hasTouch: true });
+    const shops: Shop[] = [];
     try {
-      const { till, tse } = shop;
-      till.page.setDefaultTimeout(5_000);
-      const day = new TradingDay(new Cashier(till.page));
-      while (day.typed.size < RECEIPTS) {
-        await day.serveNext().catch(async (error) => {
-          await till.page.screenshot({ path: "test-results/trading-day-failure.png" });
-          throw new Error(`After ${day.latestId} (SEED=${SEED})`, { cause: error });
-        });
-      }
-      for (const id of day.parked) await day.payParked(id);
-
-      await expect.poll(() => tse.unit.openTransactions.size, { timeout: 30_000 }).toBe(0);
-      const receipts = readReceipts(till.dataFolder);
-      expect(receipts.map(({ id }) => id)).toEqual([...day.typed.keys()].sort());
-      for (const receipt of receipts) {
-        try {
-          expectAsTyped(receipt, day.typed.get(receipt.id)!);
-          expectSigned(receipt);
-        } catch (error) {
-          throw new Error(`${receipt.id} (SEED=${SEED}): ${JSON.stringify(receipt.lines)}`, { cause: error });
-        }
-      }
-      expect(till.pageErrors).toEqual([]);
+      // One after the other: their goods are written through this process's only database.
+      while (shops.length < TILLS) shops.push(await startShop({ hasTouch: true }));
+      await Promise.all(shops.map((shop, till) => trade(shop, SEED + till)));
     } finally {
-      await shop.close();
+      for (const shop of shops) await shop.close();
     }
   },
   RECEIPTS * MS_PER_RECEIPT,

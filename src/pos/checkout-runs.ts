@@ -91,11 +91,13 @@ export class CheckoutRuns {
     }
   };
 
-  /** For whatever takes the receipt off the screen: no payment goes on without it. */
+  /** For whatever takes the receipt off the screen: no card payment goes on without it. Cash and invoice end by themselves. */
   abort(): void {
     this.restartGeneration++;
     clearTimeout(this.restartTimer);
     this.abortCurrentRun();
+    const { activeReceipt, cardCheckoutDisplayActive } = this.state.get();
+    if (cardCheckoutDisplayActive) this.giveBack(activeReceipt?.id ?? "");
   }
 
   private abortCurrentRun(): void {

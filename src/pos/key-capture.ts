@@ -2,14 +2,19 @@ import { searchLog } from "../sales/catalog-search";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { onShowroomBarcodeScan } from "../storage/showroom";
 import type { CatalogSearchApi } from "./catalog-controller";
+import { playErrorSound } from "./error-sound";
 import { isAnyDialogOpen, type PosState } from "./pos-state";
 
 const FIELDS = ["INPUT", "TEXTAREA", "SELECT"];
+const DIGIT = /^[0-9]$/;
+/** Scanners type faster, people slower. */
+const CODE_PAUSE_MS = 100;
 
 /** Scanners type like keyboards: digits, then Enter. What is typed outside of any field belongs to the catalog. */
 export class KeyCapture {
   private catalog: CatalogSearchApi | null = null;
   private scannedDigits = "";
+  private lostDigitAtMs = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly state: PosState) {}
 
@@ -45,20 +50,20 @@ export class KeyCapture {
   private readonly onKeyDown = (event: KeyboardEvent): void => {
     if (isCustomerDisplayMode()) return;
     // Dialogs of other parts of the till are known to the page alone.
-    if (document.querySelector('[role="dialog"]')) {
-      this.forgetDigits();
-      return;
-    }
-    if (event.key === "Escape") {
+    const isUnderDialog = document.querySelector('[role="dialog"]') !== null;
+    if (event.key === "Escape" && !isUnderDialog) {
       this.leaveSearch(event);
       return;
     }
-    if (isAnyDialogOpen(this.state.get())) {
-      this.forgetDigits();
-      return;
-    }
+    const isCovered = isUnderDialog || isAnyDialogOpen(this.state.get());
+    if (isCovered) this.forgetDigits();
     const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
     if (event.defaultPrevented || isShortcut || isEditable(event.target)) return;
+    if (this.isOfLostCode(event, isCovered)) {
+      take(event);
+      return;
+    }
+    if (isCovered) return;
     const act = this.findAction(event.key);
     if (!act) return;
     take(event);
@@ -66,8 +71,21 @@ export class KeyCapture {
     act();
   };
 
+  /**
+   * A code whose first digits came while the catalog was covered is lost as a whole: its rest would sell something
+   * else, and its Enter would press whatever has the focus. Whoever scans looks at the goods, and hears it.
+   */
+  private isOfLostCode({ key, timeStamp }: KeyboardEvent, isCovered: boolean): boolean {
+    const isRest = timeStamp - this.lostDigitAtMs < CODE_PAUSE_MS;
+    const isLostDigit = DIGIT.test(key) && (isCovered || isRest);
+    this.lostDigitAtMs = isLostDigit ? timeStamp : Number.NEGATIVE_INFINITY;
+    const isEnd = key === "Enter" && isRest;
+    if (isEnd) void playErrorSound();
+    return isLostDigit || isEnd;
+  }
+
   private findAction(key: string): (() => void) | undefined {
-    if (/^[0-9]$/.test(key)) {
+    if (DIGIT.test(key)) {
       return () => {
         this.scannedDigits += key;
       };

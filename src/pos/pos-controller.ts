@@ -68,6 +68,8 @@ export class PosController {
     this.restore();
     const checkReconciliation = () => void this.checkReconciliation();
     const timer = setInterval(checkReconciliation, RECONCILIATION_CHECK_MS);
+    const showSyncError = () => this.setFlag("syncError", Boolean(store.getState().sync.error));
+    showSyncError();
     const unsubscribes = [
       navigation.addListener("focus", () => {
         this.refresh();
@@ -79,7 +81,7 @@ export class PosController {
         for (const id of startedIds) this.startedReceiptIds.add(String(id));
         this.showTseStart();
       }),
-      store.subscribe(() => this.setFlag("syncError", Boolean(store.getState().sync.error))),
+      store.subscribe(showSyncError),
       onTseStatusChange(({ phase, lastError }) => this.setFlag("tseError", phase === "error" || Boolean(lastError))),
       onCustomerDisplayPosAction(this.display.handleAction),
       keys.listenToShowroom(navigation.isFocused),

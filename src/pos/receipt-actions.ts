@@ -31,12 +31,8 @@ type Change = Partial<PosBodyState>;
 
 const NO_LISTS = { allReceiptsOpen: false, parkedOpen: false } satisfies Change;
 const NO_HISTORY = { ...NO_LISTS, lastReceiptOpen: false, reconciliationsOpen: false, reconReceiptsOpen: false };
-const NO_CHECKOUT = {
-  cardCheckoutDisplayActive: false,
-  cashCheckoutDisplay: null,
-  checkoutBusy: null,
-  checkoutInFlight: null,
-} satisfies Change;
+/** A cash payment that still waits for the TSE stays marked: the receipt may come back before it has ended. */
+const NO_RECEIPT = { activeReceipt: null, cashCheckoutDisplay: null } satisfies Change;
 
 /** Opens, fills, parks and cancels the active receipt. The store is written first; what it refuses changes nothing here. */
 export class ReceiptActions {
@@ -142,6 +138,7 @@ export class ReceiptActions {
   readonly park = (): void => {
     const { activeReceipt } = this.state.get();
     if (!activeReceipt) return;
+    this.checkout.abort();
     try {
       // A card payment that is under way keeps its receipt pending.
       if (activeReceipt.status !== "pending") parkReceipt(receiptWriteArgs(activeReceipt));
@@ -155,7 +152,7 @@ export class ReceiptActions {
   /** Takes the receipt off the screen and leaves it as it is. */
   readonly dismiss = (): void => {
     this.checkout.abort();
-    this.state.set({ ...NO_CHECKOUT, activeReceipt: null, parkedCount: countParkedReceipts() });
+    this.state.set({ ...NO_RECEIPT, parkedCount: countParkedReceipts() });
   };
 
   readonly reopen = (receiptId: string): void => {
@@ -183,8 +180,7 @@ export class ReceiptActions {
         return;
       }
       this.state.set({
-        ...NO_CHECKOUT,
-        activeReceipt: null,
+        ...NO_RECEIPT,
         parkedCount: countParkedReceipts(),
         hasReceiptsSinceReconciliation: true,
       });
@@ -276,6 +272,8 @@ export class ReceiptActions {
     try {
       this.activate(startCashMovementReceipt(kind), {
         ...NO_HISTORY,
+        singleReceiptOpen: false,
+        singleReceiptId: null,
         selectedReconciliationId: null,
         reconReportImage: null,
         viewedReceipt: null,
@@ -312,7 +310,7 @@ export class ReceiptActions {
   /** Before a dialog opens whose result could only be refused, or land on the next customer's receipt. */
   private refuseDuringCheckout(): boolean {
     const { activeReceipt } = this.state.get();
-    if (!activeReceipt || !isReceiptInCheckout(activeReceipt.id)) return false;
+    if (!activeReceipt || (activeReceipt.status === "open" && !isReceiptInCheckout(activeReceipt.id))) return false;
     this.state.showMessage(new ReceiptNotMutableError().message);
     void playErrorSound();
     return true;

@@ -22,7 +22,7 @@ import {
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
 import { assertReturnsWithinSold } from "./return-limits";
-import { holdReceiptForCheckout } from "./running-checkouts";
+import { holdReceiptForCheckout, isReceiptInCheckout } from "./running-checkouts";
 import { type CardPaymentResult, getSalesServices } from "./services";
 import { syncShowroomDrawerCash } from "./showroom-drawer";
 import type { Receipt } from "./types";
@@ -87,7 +87,7 @@ const returnsOnlySoldGoods: Check = ({ id, lines }) => {
 /** The receipt to pay; null after a check that failed, which the cashier has been told. */
 function checkedReceipt(args: CheckoutArgs, checks: readonly Check[]): Receipt | null {
   const { activeReceipt, checkoutInFlight, checkoutBusy, showMessage } = args;
-  if (!activeReceipt || checkoutInFlight || checkoutBusy) return null;
+  if (!activeReceipt || checkoutInFlight || checkoutBusy || isReceiptInCheckout(activeReceipt.id)) return null;
   for (const check of checks) {
     const message = check(activeReceipt);
     if (message) {
