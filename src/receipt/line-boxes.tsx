@@ -92,7 +92,7 @@ function CalculationRow(props: { text: string; amount: number; color: string; la
 const styles = StyleSheet.create({
   box: { borderRadius: 12, paddingHorizontal: 14, paddingVertical: 2 },
   article: { flexDirection: "row", flexWrap: "wrap", columnGap: 12, rowGap: 6 },
-  articleItem: { flexGrow: 1, flexShrink: 1, flexBasis: 80, minWidth: 0 },
+  articleItem: { flexGrow: 1, flexShrink: 1, flexBasis: "auto", minWidth: 80 },
   code: { fontFamily: "monospace", overflowWrap: "anywhere" } as TextStyle,
   stock: { fontWeight: "600" },
   calculation: { gap: 2 },

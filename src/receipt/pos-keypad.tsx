@@ -141,8 +141,8 @@ class KeypadKeyTile extends PressableTileButton<KeypadKeyProps> {
 const KeypadKey = withTheme(KeypadKeyTile);
 
 const styles = StyleSheet.create({
-  // Wider keys would push what follows them out of the window.
-  flexible: { width: "100%", maxWidth: 400, alignSelf: "center" },
+  // Wider keys would push what follows them out of the window; below them that is most of a form in an upright one.
+  flexible: { width: "100%", maxWidth: "min(400px, max(36vh, 40vw))", alignSelf: "center" } as unknown as ViewStyle,
   row: { flexDirection: "row", justifyContent: "center" },
   gap: { flexGrow: 0, flexShrink: 0 },
   key: {

@@ -138,6 +138,6 @@ function OptionRow({ option, index, isChosen, onPress }: OptionRowProps) {
 
 const styles = StyleSheet.create({
   body: { gap: 12 },
-  option: { flexDirection: "row", alignItems: "center", gap: 12, minHeight: 56, paddingHorizontal: 8, borderRadius: 4 },
+  option: { flexDirection: "row", alignItems: "center", gap: 12, minHeight: 56, paddingHorizontal: 8 },
   optionTexts: { flex: 1, minWidth: 0, paddingVertical: 6 },
 });
