@@ -101,6 +101,15 @@ describe("scanner", () => {
   });
 });
 
+test("on a phone the change is in sight after a long receipt", async () => {
+  await cashier.page.setViewportSize({ width: 390, height: 844 });
+  for (const { barcode } of GOODS.filter(({ barcode }) => barcode).slice(0, 20)) await cashier.scan(barcode);
+  await cashier.payCash();
+  const change = await cashier.get("receipt-change").boundingBox();
+  const bar = await cashier.get("main-view").boundingBox();
+  expect(change!.y).toBeGreaterThan(bar!.y);
+});
+
 const pay = async () => {
   await cashier.press("receipt-action-cash");
   await cashier.press("dialog-cash-checkout-complete");

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useState } from "react";
+import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { useAppTheme } from "../shell/widgets/kit";
 import { CatalogStage, type FogHandlers } from "./catalog-stage";
@@ -16,9 +16,15 @@ export interface MainViewProps extends FogHandlers {
 /** Receipt and catalog side by side; on a narrow upright window one above the other, on one scrolling page. */
 export const MainView = memo(function MainView({ receiptSide, ...stage }: MainViewProps) {
   const stacked = useStackedLayout();
+  const page = useRef<View>(null);
+  const { fog = false } = stage;
+  // What dims the catalog stands above it: after a long receipt the change to give would be out of sight.
+  useEffect(() => {
+    if (fog) (page.current as unknown as HTMLElement).scrollTop = 0;
+  }, [fog]);
   // One tree for both layouts: a rotation would close the receipt's open dialogs with what was typed into them.
   return (
-    <View testID="main-view" style={stacked ? styles.page : styles.row}>
+    <View ref={page} testID="main-view" style={stacked ? styles.page : styles.row}>
       <ReceiptSide stacked={stacked}>{receiptSide}</ReceiptSide>
       <CatalogStage {...stage} stacked={stacked} />
     </View>

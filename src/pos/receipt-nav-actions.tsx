@@ -183,7 +183,7 @@ class ReceiptNavTile extends PressableTileButton<TileProps> {
         <Text
           variant={layout === "normal" ? "labelLarge" : "labelSmall"}
           numberOfLines={2}
-          style={[styles.label, { color: contentColor }]}
+          style={[styles.label, layout === "row" && styles.rowLabel, { color: contentColor }]}
         >
           {action.label}
         </Text>
@@ -200,6 +200,8 @@ const styles = StyleSheet.create({
   singleRow: { flexWrap: "nowrap", gap: 4, padding: 4 },
   tile: { alignItems: "center", justifyContent: "center", gap: 4, padding: 4, minWidth: 0 },
   gridTile: { flexGrow: 1, flexShrink: 1, flexBasis: "40%" },
-  rowTile: { flex: 1 },
+  rowTile: { flex: 1, paddingHorizontal: 1 },
+  // Six of them on a phone: "Geparkten" just fits.
+  rowLabel: { letterSpacing: 0 },
   label: { textAlign: "center", maxWidth: "100%", hyphens: "auto" } as object,
 });
