@@ -150,6 +150,30 @@ test("a new line comes into sight on a long receipt, above the total", async () 
     .toBe(true);
 });
 
+test("every key and button of the dialogs is in sight without scrolling", async () => {
+  const windows: [width: number, height: number, ...openers: string[]][] = [
+    [1024, 600, "receipt-action-cash", "free"],
+    [750, 840, "receipt-action-cash", "free"],
+    [390, 800, "receipt-action-cash", "free"],
+    [740, 360, "receipt-action-cash"],
+  ];
+  for (const [width, height, ...openers] of windows) {
+    const page = await openReceipt("lines=1", { viewport: { width, height } });
+    for (const opener of openers) {
+      await page.getByTestId(opener).click();
+      const hidden = await page
+        .getByRole("dialog")
+        .evaluate((dialog) =>
+          [...dialog.querySelectorAll("*")]
+            .filter((part) => /auto|scroll/.test(getComputedStyle(part).overflowY))
+            .map((part) => part.scrollHeight - part.clientHeight),
+        );
+      expect(Math.max(...hidden), `${opener} at ${width} x ${height}`).toBe(0);
+      await page.keyboard.press("Escape");
+    }
+  }
+});
+
 test("panel and dialogs can be used without seeing them", async () => {
   const page = await openReceipt("lines=5&customer");
   const check = async (what: string) => expect(await findAccessibilityFaults(page), what).toEqual([]);

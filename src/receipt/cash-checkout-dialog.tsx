@@ -15,6 +15,7 @@ import {
   CASH_DIALOG_MAX_WIDTH_PORTRAIT,
   getCashCheckoutContentWidth,
   getCashCheckoutLayout,
+  getKeypadWidth,
 } from "./cash-checkout-layout";
 import { PriceEditor, type PriceEditorHandle } from "./price-editor";
 
@@ -78,6 +79,11 @@ function OpenCashCheckout({ total: exactTotal, onStateChange, ...props }: Omit<C
         keyHeight={layout.keyHeight}
         keypadWidth={layout.keypadWidth}
         keypadMinHeight={layout.keypadHeight}
+        // Keys are as high as they are wide: in a low window, only a narrower keypad is a lower one.
+        {...(layout.keyHeight < layout.keyWidth && {
+          keypadWidth: getKeypadWidth(layout.keyHeight),
+          keypadShadowPad: 0,
+        })}
       />
     );
     const amounts = (
@@ -120,7 +126,6 @@ function OpenCashCheckout({ total: exactTotal, onStateChange, ...props }: Omit<C
       titleIcon="cash"
       testID="dialog-cash-checkout"
       maxWidth={({ portrait }) => (portrait ? CASH_DIALOG_MAX_WIDTH_PORTRAIT : CASH_DIALOG_MAX_WIDTH_LANDSCAPE)}
-      contentStyle={styles.content}
       horizontal={renderBody}
       vertical={renderBody}
       horizontalSmall={renderBody}
@@ -163,7 +168,6 @@ function CompleteTile({ disabled, small, height, onPress }: CompleteTileProps) {
 }
 
 const styles = StyleSheet.create({
-  content: { paddingBottom: 8 },
   column: { gap: 10 },
   row: { flexDirection: "row", alignItems: "flex-start" },
   side: { gap: 8 },

@@ -17,6 +17,7 @@ const SIDE_MARGIN = 26;
 const CARD_SHARE = 0.92;
 
 const ROW_GAPS = (POS_KEYPAD_ROWS - 1) * POS_KEYPAD_GAP_LARGE;
+const COLUMN_GAPS = (POS_KEYPAD_SIZING_COLS - 1) * POS_KEYPAD_GAP_LARGE;
 const CARDS_GAP = 10;
 
 export interface CashCheckoutLayout {
@@ -61,13 +62,13 @@ export function getCashCheckoutLayout(
     keypadWidth = columns * (small ? 1 / 2 : 5 / 8);
     sideWidth = columns - keypadWidth;
   }
-  const keyWidth = Math.floor(
-    (keypadWidth - POS_KEYPAD_GAP_LARGE * (POS_KEYPAD_SIZING_COLS - 1)) / POS_KEYPAD_SIZING_COLS,
-  );
+  const keyWidth = Math.floor((keypadWidth - COLUMN_GAPS) / POS_KEYPAD_SIZING_COLS);
   const keyHeight = limitKeyHeight(Math.floor(keyWidth * POS_KEY_ASPECT_LARGE), bodyMaxHeight, heightBeside);
   const keypadHeight = POS_KEYPAD_ROWS * keyHeight + ROW_GAPS;
   return { portrait, small, contentWidth, keypadWidth, sideWidth, keyWidth, keyHeight, keypadHeight, completeHeight };
 }
+
+export const getKeypadWidth = (keyWidth: number): number => keyWidth * POS_KEYPAD_SIZING_COLS + COLUMN_GAPS;
 
 function limitKeyHeight(keyHeight: number, bodyMaxHeight: number | undefined, heightBeside: number): number {
   if (bodyMaxHeight === undefined) return keyHeight;

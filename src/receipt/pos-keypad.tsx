@@ -67,7 +67,9 @@ export function PosKeypad(props: PosKeypadProps) {
     ],
     [digit("00"), digit("0", "primary"), null, null],
   ];
-  const width: ViewStyle = hasFixedKeys(props) ? { width: props.keypadWidth ?? "100%" } : styles.flexible;
+  const width: ViewStyle = hasFixedKeys(props)
+    ? { width: props.keypadWidth ?? "100%", alignSelf: "center" }
+    : styles.flexible;
   return (
     <View testID={testID} style={[{ gap, padding: shadowPad, minHeight: keypadMinHeight }, width, style]}>
       {rows.map((row) => (

@@ -131,6 +131,8 @@ function CardCheckoutButton({ isPending, isInProgress, disabled, onPress }: Card
       loading={isInProgress}
       disabled={disabled}
       onPress={() => onPress?.()}
+      // What the reader waits for must be readable, though the tile takes no presses.
+      style={isInProgress && styles.unfaded}
       {...look}
     />
   );
@@ -179,6 +181,7 @@ function pollReader(onState: (state: string) => void): () => void {
 }
 
 const styles = StyleSheet.create({
+  unfaded: { opacity: 1 },
   // Four tiles in a row; two by two where the labels would not fit.
   bars: { flexDirection: "row", flexWrap: "wrap", gap: 6 },
   bar: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 150, width: "auto" },
