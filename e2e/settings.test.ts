@@ -47,6 +47,7 @@ test("the shop's data survive a reload, and a change of language redraws the pag
   await page.getByRole("heading", { name: "Settings" }).waitFor();
   expect(await page.getByLabel("City").inputValue()).toBe("Freiburg");
   expect(await page.getByText("Einstellungen").count()).toBe(0);
+  expect(await page.locator("html").getAttribute("lang")).toBe("en");
 
   await reopenSection("baseinfo");
   expect(await page.getByLabel("Company").inputValue()).toBe("Bäckerei Sonnental");

@@ -161,6 +161,26 @@ test("on a narrow window the settings show either their menu or one section", as
   await expect.poll(title).toBe("TSE");
 });
 
+test("the till can be steered without a mouse, and a scanner's Enter still presses nothing", async () => {
+  await start();
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset.testid);
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("pos-settings");
+  await page.keyboard.type("4006381333931\n");
+  expect(await isShown("settings-screen")).toBe(false);
+
+  await page.getByTestId("pos-settings").focus();
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("settings-screen").waitFor();
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("settings-back");
+  await page.keyboard.press("Space");
+  await expect.poll(focused).toBe("pos-settings");
+  expect(till.pageErrors).toEqual([]);
+});
+
 test("screens and dialogs have names and roles for screen readers", async () => {
   await start();
   expect(await findAccessibilityFaults(page)).toEqual([]);

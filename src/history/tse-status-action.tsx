@@ -8,7 +8,10 @@ export function TseStatusAction() {
     <NotSetUpAction
       icon="shield-outline"
       title={t("tseStatus.title")}
-      notice="Ob die TSE signiert, steht in den Einstellungen."
+      notice={{
+        de: "Ob die TSE signiert, steht in den Einstellungen.",
+        en: "The settings show whether the TSE signs.",
+      }}
       testID="pos-tse-status"
       section="tse"
       dialogName="tse"

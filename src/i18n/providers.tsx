@@ -3,7 +3,7 @@ import { nativeModule } from "../platform/platform";
 import { KitProvider, useAppTheme } from "../shell/widgets/kit-theme";
 import { getLanguage } from "../storage/settings/base-info";
 import { getUiSettings } from "../storage/settings/ui";
-import { DEFAULT_LOCALE, getLocale, type Locale, setLocale, subscribeLocale, t } from "./locale";
+import { CUSTOM_LOCALE, DEFAULT_LOCALE, getLocale, type Locale, setLocale, subscribeLocale, t } from "./locale";
 import { registerThemeController } from "./theme-controller";
 import { DEFAULT_THEME_MODE, getAppTheme } from "./themes";
 
@@ -33,6 +33,11 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     takeLocale(getLocale());
     return subscribeLocale(takeLocale);
   }, []);
+
+  // Screen readers, spelling checks and hyphenation follow it. Only the number format tells a custom language's own.
+  useEffect(() => {
+    document.documentElement.lang = state.locale === CUSTOM_LOCALE ? t("format.numberLocale") : state.locale;
+  }, [state]);
 
   const value = useMemo(
     () => ({ locale: state.locale, setLocale: (code: string) => setState({ locale: setLocale(code) }), t }),

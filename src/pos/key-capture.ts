@@ -15,6 +15,7 @@ export class KeyCapture {
   private catalog: CatalogSearchApi | null = null;
   private scannedDigits = "";
   private lostDigitAtMs = Number.NEGATIVE_INFINITY;
+  private isWalkingWithTab = false;
 
   constructor(private readonly state: PosState) {}
 
@@ -49,6 +50,7 @@ export class KeyCapture {
 
   private readonly onKeyDown = (event: KeyboardEvent): void => {
     if (isCustomerDisplayMode()) return;
+    if (event.key !== "Enter" && event.key !== " ") this.isWalkingWithTab = event.key === "Tab";
     // Dialogs of other parts of the till are known to the page alone.
     const isUnderDialog = document.querySelector('[role="dialog"]') !== null;
     if (event.key === "Escape" && !isUnderDialog) {
@@ -63,7 +65,7 @@ export class KeyCapture {
       take(event);
       return;
     }
-    if (isCovered) return;
+    if (isCovered || this.pressesFocusedControl(event.key)) return;
     const act = this.findAction(event.key);
     if (!act) return;
     take(event);
@@ -82,6 +84,12 @@ export class KeyCapture {
     const isEnd = key === "Enter" && isRest;
     if (isEnd) void playErrorSound();
     return isLostDigit || isEnd;
+  }
+
+  /** Who works without a mouse presses what Tab has led to. */
+  private pressesFocusedControl(key: string): boolean {
+    const isPress = key === "Enter" || key === " ";
+    return isPress && this.isWalkingWithTab && document.activeElement?.matches(":focus-visible") === true;
   }
 
   private findAction(key: string): (() => void) | undefined {

@@ -8,8 +8,8 @@ import { loadLastPaidReceipt } from "../sales/receipt-queries";
 import { errorMessage } from "../tse/values";
 import { type BulkSeedProgress, runBulkReceiptReconciliationSeed } from "./fog-stack-test-seed";
 import type { ScreenProps } from "./navigation";
+import { ScreenBar } from "./widgets/app-bar";
 import { Button, Text, useAppTheme } from "./widgets/kit";
-import { PosAppBarAction } from "./widgets/pos-app-bar-action";
 
 function describeProgress(progress: BulkSeedProgress): string {
   const { batchIndex, batchCount, receiptsCreated } = progress;
@@ -60,17 +60,7 @@ export function FogStackTestScreen({ navigation }: ScreenProps) {
 
   return (
     <View style={[styles.screen, { backgroundColor: colors.background }]} testID="fog-stack-test-screen">
-      <View role="banner" style={styles.bar}>
-        <PosAppBarAction
-          icon="arrow-left"
-          accessibilityLabel={t("common.back")}
-          testID="fog-stack-test-back"
-          onPress={navigation.goBack}
-        />
-        <Text variant="titleLarge" role="heading" numberOfLines={1}>
-          {t("pos.fogStackTest")}
-        </Text>
-      </View>
+      <ScreenBar title={t("pos.fogStackTest")} onBack={navigation.goBack} backTestID="fog-stack-test-back" />
       <ScrollView style={styles.controls} contentContainerStyle={styles.controlsContent}>
         <Button
           mode="contained"
@@ -112,7 +102,6 @@ export function FogStackTestScreen({ navigation }: ScreenProps) {
 
 const styles = StyleSheet.create({
   screen: { flex: 1 },
-  bar: { flexDirection: "row", alignItems: "center", minHeight: 64, paddingHorizontal: 4, gap: 4 },
   controls: { flexGrow: 0, flexShrink: 0, maxHeight: 140 },
   controlsContent: { gap: 4, paddingHorizontal: 12, paddingBottom: 8 },
   seed: { alignSelf: "flex-start" },

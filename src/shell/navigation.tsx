@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { type ComponentType, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
 import { navigationRef, type Route } from "../i18n/navigation";
 import { createListenerSet } from "../storage/listeners";
@@ -53,16 +53,37 @@ function StackScreen(props: { Screen: ComponentType<ScreenProps>; route: Route; 
     return () => listeners.blur.notify();
   }, [isFocused, listeners]);
 
+  const container = useKeyboardPlace(isFocused);
   return (
-    <View style={[StyleSheet.absoluteFill, !isFocused && styles.covered]}>
+    <View
+      ref={container}
+      {...{ tabIndex: -1 }}
+      style={[StyleSheet.absoluteFill, styles.screen, !isFocused && styles.covered]}
+    >
       <Screen navigation={navigation} route={route} />
     </View>
   );
 }
 
+/** Without it, Tab would start anywhere on a new screen, and at the very top after coming back to an old one. */
+function useKeyboardPlace(isFocused: boolean) {
+  const container = useRef<View>(null);
+  const lastFocused = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const screen = container.current as unknown as HTMLElement;
+    if (!isFocused) return;
+    if (!screen.contains(document.activeElement)) (lastFocused.current ?? screen).focus({ preventScroll: true });
+    return () => {
+      if (screen.contains(document.activeElement)) lastFocused.current = document.activeElement as HTMLElement;
+    };
+  }, [isFocused]);
+  return container;
+}
+
 const logError = (error: unknown) => console.error("Navigation listener failed:", error);
 
 const styles = StyleSheet.create({
+  screen: { outlineStyle: "none" } as object,
   // Out of sight and out of the keyboard's reach, while scroll positions stay.
   covered: { visibility: "hidden" } as object,
 });

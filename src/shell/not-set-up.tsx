@@ -1,20 +1,25 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, use, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { onStatusDialogOpen, type StatusDialogName } from "../history/status-dialogs";
+import { LocaleContext } from "../i18n/providers";
 import { navigateToSettings } from "./admin-gate";
 import type { SettingsSectionId } from "./settings/sections";
 import { Icon, type IconName, Text, useAppTheme } from "./widgets/kit";
 import { PosAppBarAction } from "./widgets/pos-app-bar-action";
 import { PosDialog } from "./widgets/pos-dialog";
 
+/** Not in the catalogs: it goes with the last missing part. */
+const NOTICE = { de: "Dieser Bereich ist noch nicht eingerichtet.", en: "This area is not set up yet." };
+
 /** Stands where a part of the till is still missing, and says so. */
-export function NotSetUp({ text = "Dieser Bereich ist noch nicht eingerichtet." }: { text?: string }) {
+export function NotSetUp({ notice = NOTICE }: { notice?: typeof NOTICE }) {
   const { colors } = useAppTheme();
+  const { locale } = use(LocaleContext);
   return (
     <View style={styles.notice}>
       <Icon name="information-outline" size={24} color={colors.onSurfaceVariant} />
       <Text variant="bodyLarge" style={{ color: colors.onSurfaceVariant, flexShrink: 1 }}>
-        {text}
+        {locale === "de" ? notice.de : notice.en}
       </Text>
     </View>
   );
@@ -24,7 +29,7 @@ export interface NotSetUpActionProps {
   icon: IconName;
   title: string;
   /** Where the plain notice would say too much. */
-  notice?: string;
+  notice?: typeof NOTICE;
   testID: string;
   section?: SettingsSectionId;
   /** By which other screens ask for the dialog. */
@@ -59,7 +64,7 @@ export function NotSetUpAction({
   );
   const body = (
     <>
-      <NotSetUp text={notice} />
+      <NotSetUp notice={notice} />
       {renderActions?.(close)}
     </>
   );

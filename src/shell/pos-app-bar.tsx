@@ -1,5 +1,5 @@
-import { type ReactNode, use, useEffect, useState } from "react";
-import { StyleSheet, View, type ViewStyle } from "react-native";
+import { use, useEffect, useState } from "react";
+import { StyleSheet, View } from "react-native";
 import { BackupStatusAction } from "../backup/backup-status-action";
 import { CustomerDisplayAction } from "../customer-display/customer-display-action";
 import { PaymentTerminalAction } from "../history/payment-terminal-action";
@@ -13,6 +13,7 @@ import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { navigateToSettings } from "./admin-gate";
 import { AdminStatusAction } from "./admin-status-action";
 import type { ScreenNavigation } from "./navigation";
+import { PosAppBarShell } from "./widgets/app-bar";
 import { Text, useAppTheme } from "./widgets/kit";
 import { POS_ICON_ACTION_BOX, PosAppBarAction } from "./widgets/pos-app-bar-action";
 
@@ -54,15 +55,6 @@ export function PosAppBar({ navigation, onCashDeposit, onCashWithdrawal, payment
   );
 }
 
-export function PosAppBarShell({ children }: { children: ReactNode }) {
-  const { colors } = useAppTheme();
-  return (
-    <View role="banner" style={[styles.bar, { backgroundColor: colors.background }]}>
-      {children}
-    </View>
-  );
-}
-
 const readLocationName = () => getBaseInfoSettings().locationName.trim();
 
 /** Follows a name that the settings screen, an import or a reset has changed. */
@@ -79,14 +71,6 @@ function useLocationName({ addListener }: ScreenNavigation): string {
 }
 
 const styles = StyleSheet.create({
-  bar: {
-    flexDirection: "row",
-    alignItems: "center",
-    minHeight: 64,
-    paddingHorizontal: 4,
-    zIndex: 1,
-    boxShadow: "0 2px 3px rgba(0, 0, 0, 0.3), 0 6px 10px 4px rgba(0, 0, 0, 0.15)",
-  } as ViewStyle,
   // Where less than the name's least width is left, the name wraps out of sight.
   start: {
     flex: 1,

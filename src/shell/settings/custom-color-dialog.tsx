@@ -1,6 +1,7 @@
 import { use, useState } from "react";
 import { HexColorPicker } from "react-colorful";
 import { Pressable, ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
+import "./custom-color-dialog.css";
 import { isHexColor } from "../../i18n/custom-files";
 import { LocaleContext } from "../../i18n/providers";
 import { AppDialog } from "../widgets/app-dialog";

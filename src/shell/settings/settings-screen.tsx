@@ -3,8 +3,8 @@ import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../../pos/window-layout";
 import type { ScreenProps } from "../navigation";
-import { Text, useAppTheme } from "../widgets/kit";
-import { PosAppBarAction } from "../widgets/pos-app-bar-action";
+import { ScreenBar } from "../widgets/app-bar";
+import { useAppTheme } from "../widgets/kit";
 import { AdminSettingsForm } from "./admin-form";
 import { BaseInfoSettingsForm } from "./base-info-form";
 import { CustomerDisplaySettingsForm, type CustomerDisplaySettingsFormProps } from "./customer-display-form";
@@ -61,17 +61,11 @@ export function SettingsScreen({ navigation, route }: ScreenProps) {
 
   return (
     <View style={[styles.screen, { backgroundColor: colors.background }]} testID="settings-screen">
-      <View role="banner" style={styles.bar}>
-        <PosAppBarAction
-          icon="arrow-left"
-          accessibilityLabel={t("common.back")}
-          testID="settings-back"
-          onPress={goBack}
-        />
-        <Text variant="titleLarge" role="heading" numberOfLines={1}>
-          {t(isFormAlone && section ? section.labelKey : "settings.title")}
-        </Text>
-      </View>
+      <ScreenBar
+        title={t(isFormAlone && section ? section.labelKey : "settings.title")}
+        onBack={goBack}
+        backTestID="settings-back"
+      />
       <View style={styles.body}>
         {!isFormAlone && (
           <View style={isNarrow ? styles.fill : [styles.drawer, { borderRightColor: colors.outlineVariant }]}>
@@ -106,7 +100,6 @@ function useNarrowPortrait(onChange: () => void): boolean {
 
 const styles = StyleSheet.create({
   screen: { flex: 1 },
-  bar: { flexDirection: "row", alignItems: "center", minHeight: 64, paddingHorizontal: 4, gap: 4 },
   body: { flex: 1, flexDirection: "row", minHeight: 0 },
   drawer: { width: 240, borderRightWidth: StyleSheet.hairlineWidth },
   fill: { flex: 1, minWidth: 0 },

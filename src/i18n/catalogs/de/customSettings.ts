@@ -21,7 +21,7 @@ export const customSettings = {
   editLanguageDescription:
     "Ändern Sie den Text jedes Schlüssels. Der eingebaute englische Text steht als Hinweis unter jedem Feld.",
   editThemeTitle: "Eigene Farben bearbeiten",
-  editThemeDescription: "Ändern Sie jede der eigenen Farben. Der eingebaute Wert steht als Hinweis unter jedem Feld.",
+  editThemeDescription: "Tippen Sie auf eine Farbe, um sie zu ändern. Die Kasse zeigt sie sofort.",
   newKeyTitle: "Neuer Schlüssel",
   newKeyDescription: "Geben Sie den Schlüssel und seinen Text ein.",
   keyPathLabel: "Schlüssel",
@@ -37,7 +37,7 @@ export const customSettings = {
   addedKey: "{{key}} hinzugefügt",
   updatedKey: "{{key}} gespeichert",
   deletedKey: "{{key}} gelöscht",
-  invalidKeyPath: "Ungültiger Schlüssel",
+  invalidKeyPath: "Bitte einen Text eingeben",
   keyExists: "Schlüssel existiert bereits",
   colorHexInvalid: "Gültige Farbe eingeben (z. B. #RRGGBB)",
   hexLabel: "Hex",

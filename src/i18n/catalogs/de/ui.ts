@@ -8,7 +8,7 @@ export const ui = {
   themeDark: "Dunkel",
   themeGruvbox: "Gruvbox",
   themeLight: "Hell",
-  themeDescriptionDark: "Standard: dunkles Petrol",
+  themeDescriptionDark: "Dunkle Petroltöne",
   themeDescriptionGruvbox: "Warme, dunkle Gruvbox-Farben",
   themeDescriptionLight: "Helle Farben für helle Umgebungen",
   themeDescriptionCustom: "Ihre eigenen Farben",
