@@ -52,6 +52,11 @@ test("categories are browsed by finger, and the way back leads to where the cash
   await tile("Vollkorn & Saaten").waitFor();
   await tile("Brot 2").tap();
   await expect.poll(getScrollTop).toBe(scrolledTo);
+
+  // Turning the tablet leaves the cashier in the same category.
+  await page.setViewportSize({ width: 844, height: 390 });
+  await tile("Zurück").waitFor();
+  expect(await page.getByTestId("catalog-crumb-2").textContent()).toBe("Brot 2");
   expect(till.pageErrors).toEqual([]);
 });
 

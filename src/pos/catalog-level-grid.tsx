@@ -1,4 +1,4 @@
-import { memo, useMemo, useRef } from "react";
+import { type CSSProperties, memo, useMemo, useRef } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { t } from "../i18n";
 import { ActivityIndicator, Text, useAppTheme } from "../shell/widgets/kit";
@@ -58,15 +58,18 @@ function TileRows({ tiles, tileSize, onTilePress, place }: TileRowsProps) {
   const rowCount = Math.ceil(tiles.length / columns);
   const { first, end } = useVisibleRows(grid, { rowCount, rowHeight: pitch, place });
   const shown = width > 0 ? tiles.slice(first * columns, end * columns) : [];
+  const height = GAP + rowCount * pitch + OUTER_GAP;
+  const gridStyle = { position: "relative", flexShrink: 0, height, "--tile-size": `${tileSize}px` } as CSSProperties;
   return (
-    <div ref={grid} style={{ position: "relative", flexShrink: 0, height: GAP + rowCount * pitch + OUTER_GAP }}>
+    <div ref={grid} style={gridStyle}>
       {shown.map((item, index) => {
         const row = first + Math.floor(index / columns);
         const left = OUTER_GAP + (index % columns) * pitch + GAP / 2;
         return (
           <div
             key={`${item.type}-${item.id}`}
-            style={{ position: "absolute", left, top: GAP + row * pitch + GAP / 2, width: tileSize, height: tileSize }}
+            className="catalog-cell"
+            style={{ left, top: GAP + row * pitch + GAP / 2 }}
           >
             <CatalogTile item={item} size={tileSize} onTilePress={onTilePress} />
           </div>

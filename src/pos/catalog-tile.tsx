@@ -1,4 +1,5 @@
 import { memo, type ReactNode, use } from "react";
+import { StyleSheet } from "react-native";
 import placeholderUrl from "../assets/product-placeholder.svg";
 import { formatMoney, t } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
@@ -15,8 +16,12 @@ import {
 import { fitLettering, NOWHERE } from "./tile-lettering";
 import "./catalog-tile.css";
 
+/** Ten columns on a small monitor. */
+const TINY_TILE = 80;
+
 export interface CatalogTileProps {
   item: CatalogTileItem;
+  /** Of the box that the tile fills. */
   size: number;
   onTilePress: (item: CatalogTileItem) => void;
 }
@@ -47,17 +52,19 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
   }
 
   override getPressableProps(): ExtraPressProps {
-    const { item, size, onTilePress, theme } = this.props;
+    const { item, onTilePress, theme } = this.props;
     return {
       onPress: () => onTilePress(item),
       testID: `catalog-tile-${item.type}-${item.id}`,
       accessibilityLabel: item.name || item.type,
-      style: { width: size, height: size, overflow: "hidden", backgroundColor: theme.colors.tileBackground },
+      style: [styles.tile, { backgroundColor: theme.colors.tileBackground }],
     };
   }
 
   override renderContent(): ReactNode {
-    return <div className="catalog-tile">{this.renderFace()}</div>;
+    return (
+      <div className={this.props.size < TINY_TILE ? "tiny catalog-tile" : "catalog-tile"}>{this.renderFace()}</div>
+    );
   }
 
   private renderFace(): ReactNode {
@@ -103,7 +110,7 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
       <>
         {this.renderPicture(item, placeholderUrl)}
         <div className="band">
-          <div className="name" style={fitLettering(item.name, size, 11)}>
+          <div className="name" style={fitLettering(item.name, size, 12)}>
             {item.name}
           </div>
           <div className="price" style={fitLettering(price, size, 20, NOWHERE)}>
@@ -137,3 +144,5 @@ function getPriceText({ price, variantCount, variantMinPrice, variantMaxPrice }:
 function Sign({ text, tileSize, fontSize }: { text: string; tileSize: number; fontSize: number }) {
   return <div style={fitLettering(text, tileSize, fontSize)}>{text}</div>;
 }
+
+const styles = StyleSheet.create({ tile: { width: "100%", height: "100%", overflow: "hidden" } });

@@ -13,8 +13,10 @@ export const TILE_RADIUS = 12;
 export const KEY_RADIUS = 10;
 
 const RAISED = { boxShadow: "0 1px 3px rgba(0, 0, 0, 0.28), 0 3px 8px rgba(0, 0, 0, 0.16)" } as ViewStyle;
-export const tileSurface: ViewStyle = { borderRadius: TILE_RADIUS, ...RAISED };
-export const keySurface: ViewStyle = { borderRadius: KEY_RADIUS, ...RAISED };
+export const { tileSurface, keySurface } = StyleSheet.create({
+  tileSurface: { borderRadius: TILE_RADIUS, ...RAISED },
+  keySurface: { borderRadius: KEY_RADIUS, ...RAISED },
+});
 export const unselectableText = { userSelect: "none" } as TextStyle;
 
 export interface TileColors {

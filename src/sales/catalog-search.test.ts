@@ -94,6 +94,7 @@ test("read ahead in parts, the search needs no more reading, and misses no chang
   while (prepareCatalogSearch());
   const execute = vi.spyOn(getDatabase(), "execute");
   expect([searchCatalogProducts("wein").length, searchCatalogProducts("sekt").length]).toEqual([1498, 1]);
+  expect(searchCatalogProducts("wein")[0]!.imageUri).toBeNull();
   expect(execute).not.toHaveBeenCalled();
 });
 

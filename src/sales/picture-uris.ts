@@ -22,10 +22,10 @@ export interface PictureWish {
 const GROUP_SIZE = 48;
 
 const shown = new Map<number, { imghash: string; uri: string | null }>();
-const found = new Map<string, PictureRef | null>();
+const located = new Map<string, PictureRef | null>();
 
 onCatalogStored((change) => {
-  found.clear();
+  located.clear();
   // Row numbers start again in new tables.
   if (change === "all") shown.clear();
 });
@@ -47,7 +47,7 @@ export function getProductImageUri(productId: string | number | null, imghash?: 
 }
 
 export function readProductUris(wishes: readonly PictureWish[]): (string | null)[] {
-  return readPictureUris(findPictures(wishes));
+  return readPictureUris(locatePictures(wishes));
 }
 
 export function readPictureUris(refs: readonly (PictureRef | null)[]): (string | null)[] {
@@ -92,16 +92,17 @@ export function pictureOnDemand<Source>(
 
 const wishKey = ({ productId, imghash }: PictureWish) => JSON.stringify([productId, imghash]);
 
-function findPictures(wishes: readonly PictureWish[]): (PictureRef | null)[] {
-  const unknown = wishes.filter((wish) => !found.has(wishKey(wish)));
+/** Where they lie, without reading them. Kept until the catalog changes. */
+export function locatePictures(wishes: readonly PictureWish[]): (PictureRef | null)[] {
+  const unknown = wishes.filter((wish) => !located.has(wishKey(wish)));
   if (unknown.length > 0) {
-    const { rows } = initDatabase().execute(FIND_PICTURES, [JSON.stringify(unknown)]);
-    for (const wish of unknown) found.set(wishKey(wish), null);
+    const { rows } = initDatabase().execute(LOCATE_PICTURES, [JSON.stringify(unknown)]);
+    for (const wish of unknown) located.set(wishKey(wish), null);
     for (const { position, id, imghash } of rows._array) {
-      found.set(wishKey(unknown[Number(position)]!), toPictureRef(id, imghash));
+      located.set(wishKey(unknown[Number(position)]!), toPictureRef(id, imghash));
     }
   }
-  return wishes.map((wish) => found.get(wishKey(wish)) ?? null);
+  return wishes.map((wish) => located.get(wishKey(wish)) ?? null);
 }
 
 export function toPictureRef(id: SqlValue | undefined, imghash: SqlValue | undefined): PictureRef | null {
@@ -109,7 +110,7 @@ export function toPictureRef(id: SqlValue | undefined, imghash: SqlValue | undef
 }
 
 /** Each wish goes down the list only until a picture is found: one picture may belong to thousands of products. */
-const FIND_PICTURES = `
+const LOCATE_PICTURES = `
   WITH wish AS (
     SELECT key AS position, value ->> 'productId' AS product_id, value ->> 'imghash' AS imghash FROM json_each(?)
   ), owner AS (

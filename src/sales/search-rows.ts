@@ -1,8 +1,9 @@
 import type { SqlRow } from "../platform/sqlite";
 import { initDatabase } from "../storage/database";
 import { type CatalogChange, onCatalogStored } from "./catalog-changes";
-import { asText, isVariant, PRODUCT_ITEM_COLUMNS } from "./catalog-items";
+import { asText, isVariant, PRODUCT_ITEM_COLUMNS, toPictureWish } from "./catalog-items";
 import { toNumber } from "./money";
+import { locatePictures } from "./picture-uris";
 
 /**
  * All products, kept in the page: reading ten thousand of them takes longer than a key press may.
@@ -26,8 +27,11 @@ const products = new Map<string, SearchableProduct>();
 let sorted: SearchableProduct[] | null = null;
 /** Ids still to be read. */
 let outdated: Set<string> | "all" = "all";
+/** How many of the sorted ones have their picture located. */
+let locatedCount = 0;
 
 onCatalogStored((change: CatalogChange) => {
+  locatedCount = 0;
   if (change === "all") outdated = "all";
   else if (outdated !== "all") for (const id of change) outdated.add(id);
 });
@@ -37,12 +41,17 @@ function catalogProductHaystack(row: Readonly<Record<string, unknown>>): string 
 }
 
 /**
- * Reads the next part of the catalog ahead of the first search, and tells whether more is left.
- * For idle moments; a search in between reads the rest at once.
+ * Reads the next part of the catalog ahead of the first search, then which pictures its results will show, and tells
+ * whether more is left. For idle moments; a search in between reads the rest at once.
  */
 export function prepareCatalogSearch(): boolean {
   readOutdated(SLICE_ROWS);
-  return listOutdated().size > 0;
+  if (listOutdated().size > 0) return true;
+  const all = getSearchableProducts();
+  const part = all.slice(locatedCount, locatedCount + SLICE_ROWS);
+  locatePictures(part.map(({ row }) => toPictureWish(row)));
+  locatedCount += part.length;
+  return locatedCount < all.length;
 }
 
 export function getSearchableProducts(): readonly SearchableProduct[] {
