@@ -4,6 +4,8 @@ import { DatabaseHarness } from "./database/harness";
 
 /** KILL_ROUNDS=50 gives the long run. */
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 5);
+/** At least so many inserts come before each kill, however busy the machine is. */
+const FEWEST_INSERTS = 20;
 const LONGEST_STREAM_MS = 300;
 
 const harness = new DatabaseHarness();
@@ -19,8 +21,8 @@ test(
       database.execute("CREATE TABLE line (sale_id INTEGER, number INTEGER)");
     });
 
-    let answeredInAll = 0;
     for (let round = 1; round <= ROUNDS; round++) {
+      const firstId = round * 100_000;
       const stream = page.evaluate(async (firstId) => {
         const answered: number[] = [];
         try {
@@ -31,24 +33,22 @@ test(
               ...lines,
             ]);
             answered.push(id);
+            document.title = String(id);
             if (id % 20 === 0) await new Promise((resolve) => setTimeout(resolve));
           }
         } catch (error) {
           return { answered, code: (error as { code?: string }).code };
         }
-      }, round * 100_000);
-      await new Promise((resolve) => setTimeout(resolve, 20 + Math.random() * LONGEST_STREAM_MS));
+      }, firstId);
+      await page.waitForFunction((id) => Number(document.title) >= id, firstId + FEWEST_INSERTS, { polling: 10 });
+      await new Promise((resolve) => setTimeout(resolve, Math.random() * LONGEST_STREAM_MS));
       await harness.killHost();
       const { answered, code } = await stream;
       expect(code).toMatch(/^DATABASE_(INTERRUPTED|UNREACHABLE)$/);
-      answeredInAll += answered.length;
 
       const file = new Database(harness.databaseFile);
       expect(file.pragma("integrity_check", { simple: true })).toBe("ok");
-      const stored = file
-        .prepare("SELECT id FROM sale WHERE id >= ?")
-        .pluck()
-        .all(round * 100_000);
+      const stored = file.prepare("SELECT id FROM sale WHERE id >= ?").pluck().all(firstId);
       expect(stored).toEqual(expect.arrayContaining(answered));
       // The one in flight may have arrived, with all its lines or not at all.
       expect(stored.length - answered.length).toBeLessThanOrEqual(1);
@@ -60,7 +60,6 @@ test(
       await harness.startHost();
       await harness.logIn();
     }
-    expect(answeredInAll).toBeGreaterThan(10 * ROUNDS);
   },
   30_000 + ROUNDS * 5000,
 );
