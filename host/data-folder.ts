@@ -19,14 +19,15 @@ export function defaultDataFolder(): string {
  * The caller keeps the lock: collected as garbage, it would be freed.
  */
 export function takeDataFolder(folder: string): Database.Database {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  chmodSync(folder, 0o700);
-  const lock = new Database(join(folder, "start.lock"), { timeout: LOCK_WAIT_MS });
   try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    chmodSync(folder, 0o700);
+    const lock = new Database(join(folder, "start.lock"), { timeout: LOCK_WAIT_MS });
     lock.exec("BEGIN EXCLUSIVE");
+    return lock;
   } catch (error) {
-    if ((error as { code?: string }).code !== "SQLITE_BUSY") throw error;
-    throw new Error(`Kolvani läuft schon mit dem Datenordner ${folder}.`);
+    const { code, message } = error as { code?: string; message: string };
+    if (code === "SQLITE_BUSY") throw new Error(`Kolvani läuft schon mit dem Datenordner ${folder}.`);
+    throw new Error(`Der Datenordner ${folder} lässt sich nicht benutzen: ${message}`);
   }
-  return lock;
 }

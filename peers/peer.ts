@@ -81,7 +81,7 @@ async function readBody(request: IncomingMessage): Promise<Buffer> {
 
 function write(response: ServerResponse, { status = 200, headers = {}, json, body }: PeerAnswer): void {
   const type = json === undefined ? {} : { "Content-Type": "application/json" };
-  response.writeHead(status, { ...CORS_HEADERS, ...type, ...headers });
+  response.writeHead(status, { ...type, ...headers });
   response.end(json === undefined ? body : JSON.stringify(json));
 }
 
@@ -112,6 +112,8 @@ export async function startPeer({ name, answer, port = 0, identity }: PeerOption
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = request.url ?? "/";
     const isControl = path.startsWith(CONTROL_PATH);
+    // The record is for whoever works on this device, not for the websites open there.
+    if (!isControl) for (const [name, value] of Object.entries(CORS_HEADERS)) response.setHeader(name, value);
     const method = request.method ?? "GET";
     if (method === "OPTIONS") return write(response, { status: isControl ? 403 : 204 });
     const received = { method, path, headers: request.headers, body: await readBody(request), atMs: Date.now() };
