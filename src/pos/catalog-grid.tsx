@@ -1,7 +1,7 @@
 import { use, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { StyleSheet, useWindowDimensions, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { catalogSearchIsActive, searchLog } from "../sales/catalog-search";
+import { catalogSearchIsActive, catalogSearchTerms, searchLog } from "../sales/catalog-search";
 import type { ScreenNavigation } from "../shell/navigation";
 import { IconButton, useAppTheme } from "../shell/widgets/kit";
 import { posIconActionStyle } from "../shell/widgets/pos-app-bar-action";
@@ -30,7 +30,8 @@ export function CatalogGrid({ navigation, onToggleSearch, onSearchApi, ...host }
   const searchBar = useRef<CatalogSearchBarHandle>(null);
   const tileArea = useRef<HTMLDivElement>(null);
   const width = useElementWidth(tileArea);
-  const tileSize = catalogTileSize(width, effectiveCatalogColumns(state.columns, window));
+  const layoutColumns = effectiveCatalogColumns(state.columns, window);
+  const tileSize = catalogTileSize(width, layoutColumns);
 
   useLayoutEffect(() => {
     catalog.host = host;
@@ -62,9 +63,18 @@ export function CatalogGrid({ navigation, onToggleSearch, onSearchApi, ...host }
   const { searchQuery, searchResults, columns } = state;
   const isSearching = searchOpen && catalogSearchIsActive(searchQuery);
   useEffect(() => {
-    const resultCount = searchResults.length;
-    searchLog("UI state", { searchOpen, searchQuery, isSearching, resultCount, width, columns, tileSize });
-  }, [searchOpen, searchQuery, isSearching, searchResults, width, columns, tileSize]);
+    searchLog("UI state", {
+      searchOpen,
+      searchQuery,
+      terms: catalogSearchTerms(searchQuery),
+      searchActive: isSearching,
+      resultCount: searchResults.length,
+      gridWidth: width,
+      columns,
+      layoutColumns,
+      tileSize,
+    });
+  }, [searchOpen, searchQuery, isSearching, searchResults, width, columns, layoutColumns, tileSize]);
 
   return (
     <View
