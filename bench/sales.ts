@@ -17,8 +17,6 @@ export async function measureSales(): Promise<Timing[]> {
   const harness = new DatabaseHarness(fileURLToPath(new URL("../e2e/sales-page", import.meta.url)));
   try {
     await harness.start();
-    // tsx wraps named functions in a helper that the page doesn't know.
-    await harness.context.addInitScript("globalThis.__name = (named) => named");
     const page = await harness.openPage();
     const measured = await page.evaluate(
       async ({ receipts, runs }) => {

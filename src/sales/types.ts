@@ -119,18 +119,6 @@ export interface ReceiptReturnMeta extends Receipt {
   canReturn: boolean;
 }
 
-export interface ProductOption {
-  id: string | number | null;
-  articleId: string;
-  sku: string;
-  name: string;
-  count: number;
-  sort: number;
-  mandated: boolean;
-  price: number;
-  taxRate: number;
-}
-
 export interface ArticleListEntry {
   id: string | number | null;
   articleId: string;
@@ -138,6 +126,12 @@ export interface ArticleListEntry {
   name: string;
   count: number;
   sort: number;
+}
+
+export interface ProductOption extends ArticleListEntry {
+  mandated: boolean;
+  price: number;
+  taxRate: number;
 }
 
 export interface CatalogProductItem {

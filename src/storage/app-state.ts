@@ -1,3 +1,4 @@
+import type { ZplPrinterConfig } from "./settings/zpl-printer";
 /** What engines tell screens. The engines own the meaning; here stand the fields and what they hold at start. */
 
 export interface WarningState {
@@ -74,18 +75,7 @@ export interface SyncState {
 
 export type PrinterPhase = "idle" | "connecting" | "connected" | "disconnected" | "error";
 
-export interface ZplPrinterStatus {
-  id: string;
-  name: string;
-  transport: "ble" | "tcp" | "usb";
-  enabled: boolean;
-  host: string;
-  port: number;
-  bleAddress: string;
-  bleName: string;
-  usbDeviceName: string;
-  usbVendorId: number;
-  usbProductId: number;
+export interface ZplPrinterStatus extends ZplPrinterConfig {
   /** Where the printer is, as text for people. */
   target: string;
   phase: PrinterPhase;
