@@ -13,7 +13,9 @@ import { type Shop, startShop } from "./harness/shop";
 const RECEIPTS = Number(process.env.RECEIPTS ?? 100);
 const SEED = Number(process.env.SEED ?? 1);
 /** Each with a shop of its own; most of the day goes by with holding tiles and waiting for frames. */
-const TILLS = 4;
+const TILLS = 5;
+/** A small one of many tills; the browser paints for all of them at once. */
+const MONITOR = { width: 1024, height: 768 };
 const MS_PER_RECEIPT = 5_000;
 
 /** What the cashier typed, in whole cents; the till's own arithmetic is not used. */
@@ -180,7 +182,7 @@ class TradingDay {
   private async leave(): Promise<void> {
     const { cashier } = this;
     if (this.random.isLikely(0.5)) await cashier.press("panel-receipt-detail-close");
-    else await cashier.page.mouse.click(1_270, 780);
+    else await cashier.page.mouse.click(MONITOR.width - 10, MONITOR.height - 20);
     await cashier.get("receipt-nav-start").waitFor();
   }
 
@@ -354,7 +356,7 @@ test(
     const shops: Shop[] = [];
     try {
       // One after the other: their goods are written through this process's only database.
-      while (shops.length < TILLS) shops.push(await startShop({ hasTouch: true }));
+      while (shops.length < TILLS) shops.push(await startShop({ hasTouch: true, viewport: MONITOR }));
       await Promise.all(shops.map((shop, till) => trade(shop, SEED + till)));
     } finally {
       for (const shop of shops) await shop.close();

@@ -72,12 +72,14 @@ export class Cashier {
     await this.page.keyboard.press("Enter");
   }
 
-  /** Walks to the product's tile and presses it. */
+  /** Walks to the product's tile, unless it is in sight, and presses it. */
   async tapGoods({ id, path, parentId }: Pick<Goods, "id" | "path" | "parentId">): Promise<void> {
-    const start = this.page.getByText("Start", { exact: true });
-    const isAtTop = await this.get("catalog-tile-add-__add_line__").count();
-    if (!isAtTop) await this.press(start);
-    for (const category of path) await this.press(`catalog-tile-category-${category}`);
+    const isInSight = await this.get(`catalog-tile-product-${parentId ?? id}`).count();
+    if (!isInSight) {
+      const isAtTop = await this.get("catalog-tile-add-__add_line__").count();
+      if (!isAtTop) await this.press(this.page.getByText("Start", { exact: true }));
+      for (const category of path) await this.press(`catalog-tile-category-${category}`);
+    }
     if (parentId) await this.press(`catalog-tile-product-${parentId}`);
     await this.press(`catalog-tile-product-${id}`);
   }
