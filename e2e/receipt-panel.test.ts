@@ -86,6 +86,21 @@ test("each change of a line goes to the receipt at once; without a price key it 
   await page.getByRole("button", { name: "Korb bearbeiten" }).getByText("24,75 €", { exact: true }).waitFor();
 });
 
+test("a code scanned into an amount is taken back, also from a line without a price", async () => {
+  const page = await openReceipt("lines=4");
+  // Without waiting between the keys, as a scanner does.
+  const scan = () => Promise.all([..."4006381333931", "Enter"].map((key) => page.keyboard.press(key)));
+  await page.getByRole("button", { name: "Geschenkkorb nach Wunsch bearbeiten" }).click();
+  await scan();
+  await expect.poll(async () => (await readLog(page)).at(-1)).toBe('"update" {"price":null}');
+  await page.getByTestId("dialog-receipt-line-close").click();
+  await page.getByTestId("receipt-action-cash").click();
+  await page.keyboard.type("77");
+  await page.waitForTimeout(100);
+  await scan();
+  await page.getByRole("dialog").getByText("77,00 €").waitFor();
+});
+
 test("a free line starts the same each time, with the name ready to be typed over", async () => {
   const page = await openReceipt("lines=0");
   for (const name of ["  Strauß ", ""]) {

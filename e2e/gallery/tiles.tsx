@@ -11,7 +11,7 @@ export function TilesScene() {
   const { colors } = useAppTheme();
   const [log, setLog] = useState<string[]>([]);
   const [fog, setFog] = useState(false);
-  const [price, setPrice] = useState(12.5);
+  const [price, setPrice] = useState<number | null>(12.5);
   const add = (word: string) => setLog((words) => [...words, word]);
   const receiptSide = (
     <View style={{ padding: 8, gap: 8 }}>

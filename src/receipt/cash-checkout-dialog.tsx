@@ -71,7 +71,7 @@ function OpenCashCheckout({ total: exactTotal, onStateChange, ...props }: Omit<C
       <PriceEditor
         ref={editor}
         value={amountGiven}
-        onValueChange={(amount) => cash.setState({ amountGiven: amount })}
+        onValueChange={(amount) => cash.setState({ amountGiven: amount ?? 0 })}
         label={t("cash.cashGiven", "Cash given")}
         keypadOnly
         large={!small}

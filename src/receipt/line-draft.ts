@@ -4,7 +4,8 @@ import type { ReceiptLine } from "../sales/types";
 /** What the cashier edits of a receipt line. */
 export interface ReceiptLineDraft {
   name: string;
-  price: number;
+  /** Null until it gets one. */
+  price: number | null;
   qty: number;
   rebatePct: number;
   taxRate: number;
@@ -20,7 +21,7 @@ export function emptyReceiptLineDraft(): ReceiptLineDraft {
 export function receiptLineDraftFromLine(line: ReceiptLine | null | undefined): ReceiptLineDraft {
   return {
     name: line?.name ?? "",
-    price: toNumber(line?.price),
+    price: line?.price == null ? null : toNumber(line.price),
     qty: normalizeLineQty(line?.qty),
     rebatePct: clampRebatePct(line?.rebatePct),
     taxRate: normalizeTaxRatePct(line?.taxRate),

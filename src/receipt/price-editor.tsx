@@ -1,6 +1,7 @@
 import { type Ref, useImperativeHandle, useRef, useState } from "react";
 import { StyleSheet, TextInput, type TextInput as TextInputElement, View, type ViewStyle } from "react-native";
 import { decimalSeparator, t } from "../i18n";
+import { playErrorSound } from "../pos/error-sound";
 import { PressArea } from "../pos/press-area";
 import { AppTextInput } from "../shell/widgets/app-text-input";
 import { type KeypadSizing, PosKeypad } from "./pos-keypad";
@@ -13,14 +14,19 @@ import {
   startPriceEntry,
 } from "./price-entry";
 
+/** Nobody types eight keys in a row this fast. */
+const SCAN_PAUSE_MS = 100;
+const SHORTEST_CODE = 8;
+
 export interface PriceEditorHandle {
   focusKeyboard: () => void;
 }
 
 export interface PriceEditorProps extends KeypadSizing {
   ref?: Ref<PriceEditorHandle>;
-  value: number | string | null | undefined;
-  onValueChange: (value: number) => void;
+  value: number | null;
+  /** Null only where `value` was: a scanned code is taken back. */
+  onValueChange: (value: number | null) => void;
   /** A new one starts the entry again from `value`. */
   session?: unknown;
   label?: string;
@@ -52,6 +58,19 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
     onValueChange(getEntryValue(next));
     focusKeyboard();
   };
+  const scan = useRef({ keys: 0, lastKeyMs: 0, entry, value: givenValue });
+  /** A scanner types into whatever has the focus: its code is no amount. */
+  const watchForScan = (key: string, nowMs: number) => {
+    const isFast = nowMs - scan.current.lastKeyMs < SCAN_PAUSE_MS;
+    if (key === "Enter" && isFast && scan.current.keys >= SHORTEST_CODE) {
+      setEntry(scan.current.entry);
+      onValueChange(scan.current.value);
+      void playErrorSound();
+    }
+    if (!isFast || key === "Enter") scan.current = { keys: 0, lastKeyMs: nowMs, entry, value: givenValue };
+    scan.current.keys++;
+    scan.current.lastKeyMs = nowMs;
+  };
   const type = (characters: string) => {
     const next = enterCharacters(entry, characters);
     // A stray letter must not give a line without a price the price 0.
@@ -67,7 +86,8 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
         testID="price-editor-keyboard"
         value=""
         onChangeText={type}
-        onKeyPress={({ nativeEvent }) => {
+        onKeyPress={({ nativeEvent, timeStamp }) => {
+          watchForScan(nativeEvent.key, timeStamp);
           if (nativeEvent.key === "Backspace" || nativeEvent.key === "Delete") backspace();
         }}
         autoFocus
