@@ -31,6 +31,14 @@ type Change = Partial<PosBodyState>;
 
 const NO_LISTS = { allReceiptsOpen: false, parkedOpen: false } satisfies Change;
 const NO_HISTORY = { ...NO_LISTS, lastReceiptOpen: false, reconciliationsOpen: false, reconReceiptsOpen: false };
+const NO_OTHER_VIEW = {
+  ...NO_HISTORY,
+  singleReceiptOpen: false,
+  singleReceiptId: null,
+  selectedReconciliationId: null,
+  reconReportImage: null,
+  viewedReceipt: null,
+} satisfies Change;
 /** A cash payment that still waits for the TSE stays marked: the receipt may come back before it has ended. */
 const NO_RECEIPT = { activeReceipt: null, cashCheckoutDisplay: null } satisfies Change;
 
@@ -248,15 +256,7 @@ export class ReceiptActions {
       return;
     }
     try {
-      this.activate(startReturnReceiptFrom(paid), {
-        ...NO_HISTORY,
-        singleReceiptOpen: false,
-        singleReceiptId: null,
-        selectedReconciliationId: null,
-        reconReportImage: null,
-        viewedReceipt: null,
-        parkedCount: countParkedReceipts(),
-      });
+      this.activate(startReturnReceiptFrom(paid), { ...NO_OTHER_VIEW, parkedCount: countParkedReceipts() });
     } catch (error) {
       const isDone = (error as { code?: unknown }).code === "NOTHING_TO_RETURN";
       if (isDone) this.state.showMessage(t("receipt.returnNothingLeft", "Nothing left to return."));
@@ -270,15 +270,7 @@ export class ReceiptActions {
       return;
     }
     try {
-      this.activate(startCashMovementReceipt(kind), {
-        ...NO_HISTORY,
-        singleReceiptOpen: false,
-        singleReceiptId: null,
-        selectedReconciliationId: null,
-        reconReportImage: null,
-        viewedReceipt: null,
-        parkedCount: countParkedReceipts(),
-      });
+      this.activate(startCashMovementReceipt(kind), { ...NO_OTHER_VIEW, parkedCount: countParkedReceipts() });
     } catch (error) {
       this.showError(error, t("receipt.cashMovementFailed", "Could not start cash movement."));
     }
