@@ -55,12 +55,24 @@ export async function startDemoPeers(folder: string): Promise<Partial<Deployment
   return Object.assign({}, ...started.map(({ deployment }) => deployment));
 }
 
-/** Enters the simulated printer into the settings of a till that has none. No till may be running on the folder. */
-export async function addDemoPrinter(folder: string): Promise<void> {
+const DEMO_SHOP = {
+  company: "Bäckerei Ährengold GmbH",
+  locationName: "Café am Markt",
+  address: "Marktplatz 4",
+  zip: "12345",
+  city: "Musterstadt",
+  currency: "EUR",
+  revenueTaxId: "12/345/67890",
+};
+
+/** Gives a new till a shop's name and the simulated printer. No till may be running on the folder. */
+export async function fillDemoSettings(folder: string): Promise<void> {
   openTillFolder(folder);
   const { closeDatabase } = await import("../src/storage/database");
+  const { getBaseInfoSettings, saveBaseInfoSettings } = await import("../src/storage/settings/base-info");
   const { getPrinterSettings, savePrinterSettings } = await import("../src/storage/settings/printer");
   const { saveTseSettings } = await import("../src/storage/settings/tse");
+  if (!getBaseInfoSettings().company) saveBaseInfoSettings(DEMO_SHOP);
   if (getPrinterSettings().printers.length === 0) {
     savePrinterSettings({ printerip: "127.0.0.1" });
     saveTseSettings({ epsonPort: String(PRINTER_PORT) });

@@ -14,7 +14,7 @@ if (!Number.isInteger(productCount) || productCount < 0) {
 }
 ensurePackages();
 await buildChanged(["host", "device"]);
-const { addDemoPrinter, startDemoPeers } = await import("../build/host/peers.js");
+const { fillDemoSettings, startDemoPeers } = await import("../build/host/peers.js");
 const deploymentFile = join(folder, "deployment.json");
 mkdirSync(folder, { recursive: true, mode: 0o700 });
 const deployment = await startDemoPeers(folder).catch((error) => {
@@ -23,7 +23,7 @@ const deployment = await startDemoPeers(folder).catch((error) => {
 });
 const { seedBakery } = await import("../build/host/bakery.js");
 await seedBakery(folder, productCount);
-await addDemoPrinter(folder);
+await fillDemoSettings(folder);
 writeFileSync(deploymentFile, JSON.stringify(deployment));
 // Options that the user gave come last and win.
 process.argv.splice(2, 0, "--data", folder, "--deployment", deploymentFile);
