@@ -1,6 +1,6 @@
 import { runtimeSingleton } from "../storage/runtime-singleton";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
-import { getPrinterSettings, type PrinterSettings } from "../storage/settings/printer";
+import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../storage/settings/printer";
 import {
   getTsePrinterHost,
   getTseSettings,
@@ -194,7 +194,7 @@ export class TseEngine {
       this.certificate = null;
       this.forgetEpsonTarget();
     }
-    const isUsb = /^usb:/i.test(target.host);
+    const isUsb = isUsbTarget(target.host);
     const place = { epsonHost: target.host, epsonPort: isUsb ? "USB" : String(target.port) };
     this.publish(poll, { epsonProbeState: "probing", ...place });
 

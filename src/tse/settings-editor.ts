@@ -3,13 +3,14 @@ import { t } from "../i18n";
 import { downloadBase64ChunksFile } from "../i18n/custom-files";
 import { getDeployment } from "../platform/deployment";
 import { FILE_SAVE_CANCELLED } from "../platform/settings-file";
-import { type EpsonPrinterConfig, getPrinterSettings, toUsbTarget } from "../storage/settings/printer";
+import { type EpsonPrinterConfig, getPrinterSettings, isUsbTarget } from "../storage/settings/printer";
 import {
   getTsePrinterHost,
   getTseSettings,
   isTseCapablePrinter,
   saveTseSettings,
   type TseSettings,
+  toTseHost,
 } from "../storage/settings/tse";
 import { StateHolder } from "../storage/state-holder";
 import { combineBase64Chunks } from "./archive";
@@ -84,14 +85,6 @@ function trimAll(entries: TseEntries): TseEntries {
 
 function isValidPort(text: string): boolean {
   return /^\d+$/.test(text.trim()) && Number(text) >= 1 && Number(text) <= 65535;
-}
-
-export function isUsbHost(host: string): boolean {
-  return /^usb:/i.test(host.trim());
-}
-
-export function describeTsePrinterAddress(printer: EpsonPrinterConfig): string {
-  return printer.transport === "usb" ? toUsbTarget(printer.usbTarget) : printer.ip.trim();
 }
 
 export function isCloudTseBound({ authToken }: Pick<TseEditorState, "authToken">): boolean {
@@ -174,7 +167,7 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
     const printerIp = getTsePrinterHost(stored, printer);
     const chosen =
       networkPrinters.find(({ id }) => id === stored.epsonPrinterId) ??
-      networkPrinters.find((each) => describeTsePrinterAddress(each) === printerIp);
+      networkPrinters.find((each) => toTseHost(each) === printerIp);
     const entries = readEntries(stored);
     this.setState({
       tseMode: stored.tseMode || (stored.authToken.trim() ? "cloud" : "epson"),
@@ -194,7 +187,7 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
 
   readonly onSelectTsePrinter = (printer: EpsonPrinterConfig): void => {
     const choice = { epsonPrinterId: printer.id };
-    this.store(choice, { ...choice, printerIp: describeTsePrinterAddress(printer), epsonError: "" });
+    this.store(choice, { ...choice, printerIp: toTseHost(printer), epsonError: "" });
   };
 
   readonly onSave = async (): Promise<void> => {
@@ -262,7 +255,7 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
     const trimmed = trimAll(entries);
     this.setState({ epsonError: "" });
     const isComplete = this.check({
-      epsonPort: !isUsbHost(printerIp) && !isValidPort(entries.epsonPort) && "tse.portError",
+      epsonPort: !isUsbTarget(printerIp) && !isValidPort(entries.epsonPort) && "tse.portError",
       cashRegisterId: !trimmed.cashRegisterId && "tse.cashRegisterIdError",
       epsonTimeAdminPin: !trimmed.epsonTimeAdminPin && "tse.epsonTimeAdminPinError",
       epsonAdminPin: needsSetUp && !trimmed.epsonAdminPin && "tse.epsonAdminPinSetupError",

@@ -2,7 +2,7 @@ import { APP_BUILD_ID, APP_VERSION } from "../platform/build-info";
 import { getDeployment } from "../platform/deployment";
 import { initDatabase } from "../storage/database";
 import { type BaseInfoSettings, getBaseInfoSettings } from "../storage/settings/base-info";
-import { getPrinterSettings, type PrinterSettings } from "../storage/settings/printer";
+import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../storage/settings/printer";
 import { getTseSettings, type TseSettings } from "../storage/settings/tse";
 import { describeLeafCertificate, type LeafCertificateDescription } from "./certificate";
 import { getAggregateStatus, type TseStatus } from "./status";
@@ -126,7 +126,7 @@ function describeTse(
   overrides: TseTaxRegistrationOverrides,
 ): TseTaxRegistrationData["tse"] {
   const certificate = describeLeafCertificate(toText(status.leafCertificate), { algorithm: toText(status.algorithm) });
-  const isUsb = /^usb:/i.test(trimmed(status.epsonHost));
+  const isUsb = isUsbTarget(toText(status.epsonHost));
   const hardware = isUsb ? "Hardware-TSE (Drucker-TSE / USB)" : "Hardware-TSE (Drucker-TSE)";
   const detectedBsiCertId =
     trimmed(status.bsiCertId) || extractBsiCertId(certificate.subject, certificate.serialNumber, certificate.title);

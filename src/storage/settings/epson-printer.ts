@@ -55,10 +55,14 @@ export function normalizePrinterTransport(value: unknown): PrinterTransport {
   return pick(["ble", "usb"], value) ?? "network";
 }
 
+export function isUsbTarget(address: string): boolean {
+  return /^usb:/i.test(address.trim());
+}
+
 /** The printer driver's address form: "USB:" alone means whichever printer is plugged in. */
 export function toUsbTarget(value: unknown): string {
   const target = toText(value);
-  if (/^usb:/i.test(target)) return target;
+  if (isUsbTarget(target)) return target;
   return /^(usb)?$/i.test(target) ? "USB:" : `USB:${target}`;
 }
 

@@ -141,7 +141,7 @@ export function getActiveTseType(
   return isEpsonTseConfigured(tse, printer) ? "epson" : "none";
 }
 
-function toTseHost(printer: EpsonPrinterConfig): string {
+export function toTseHost(printer: EpsonPrinterConfig): string {
   return printer.transport === "usb" ? toUsbTarget(printer.usbTarget) : printer.ip.trim();
 }
 

@@ -5,9 +5,10 @@ import { FormCard } from "../../shell/settings/form-card";
 import { FormHeading } from "../../shell/settings/form-heading";
 import { Button, Divider, Text, useAppTheme } from "../../shell/widgets/kit";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
-import { DEFAULT_EPSON_TSE_PORT } from "../../storage/settings/tse";
+import { isUsbTarget } from "../../storage/settings/printer";
+import { DEFAULT_EPSON_TSE_PORT, toTseHost } from "../../storage/settings/tse";
 import { maskSecret } from "../display-texts";
-import { describeTsePrinterAddress, isEpsonTseActive, isUsbHost, type TseEditorState } from "../settings-editor";
+import { isEpsonTseActive, type TseEditorState } from "../settings-editor";
 import type { TseSectionProps } from "./cloud-section";
 import { EpsonIdentityDetails } from "./epson-identity";
 import { ErrorText } from "./error-text";
@@ -36,7 +37,7 @@ function PrinterTse({ editor, state }: TseSectionProps) {
   const { printerIp, tseStatus, epsonProbing, epsonActivating, epsonDisconnecting } = state;
   const { epsonDetected, polling } = tseStatus;
   const isActive = isEpsonTseActive(state);
-  const endpoint = isUsbHost(printerIp) ? printerIp : `${printerIp}:${shownPort(state)}`;
+  const endpoint = isUsbTarget(printerIp) ? printerIp : `${printerIp}:${shownPort(state)}`;
   return (
     <>
       {state.networkPrinters.length > 1 && <PrinterChoice editor={editor} state={state} />}
@@ -81,7 +82,7 @@ function PrinterChoice({ editor, state }: TseSectionProps) {
       <View style={styles.printers}>
         {state.networkPrinters.map((printer) => {
           const isChosen = printer.id === state.epsonPrinterId;
-          const address = describeTsePrinterAddress(printer);
+          const address = toTseHost(printer);
           const icon = printer.transport === "usb" ? "usb" : "printer-outline";
           return (
             <Button
@@ -115,7 +116,7 @@ function describeProbe(state: TseEditorState): { key: string; params?: object; c
     return { key: "tse.epsonProbeUnavailable", params, color: "onSurfaceVariant" };
   }
   if (epsonProbeState !== "printer-offline") return undefined;
-  return isUsbHost(printerIp)
+  return isUsbTarget(printerIp)
     ? { key: "tse.epsonProbeUsbOffline", params: { code: epsonProbeCode || "CONNECT_FAILED" }, color: "error" }
     : { key: "tse.epsonProbeOffline", params: { port: shownPort(state) }, color: "error" };
 }
@@ -201,7 +202,7 @@ function SetUpEntries({ editor, state }: TseSectionProps) {
       <Divider />
       <Text variant="bodyMedium">{t("tse.epsonNeedsSetupHint")}</Text>
       <TseEntry name="cashRegisterId" testID="epson-tse-client-id" {...entry} />
-      {!isUsbHost(state.printerIp) && <TseEntry name="epsonPort" testID="epson-tse-port" {...entry} />}
+      {!isUsbTarget(state.printerIp) && <TseEntry name="epsonPort" testID="epson-tse-port" {...entry} />}
       <TseEntry name="epsonSecretKey" testID="epson-tse-secret-key" {...entry} />
       <TseEntry name="epsonTimeAdminPin" testID="epson-tse-time-admin-pin" {...entry} />
       <TseEntry name="epsonAdminPin" testID="epson-tse-admin-pin" {...entry} />
