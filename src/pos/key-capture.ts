@@ -4,11 +4,10 @@ import { onShowroomBarcodeScan } from "../storage/showroom";
 import type { CatalogSearchApi } from "./catalog-controller";
 import { playErrorSound } from "./error-sound";
 import { isAnyDialogOpen, type PosState } from "./pos-state";
+import { SCANNER_PAUSE_MS } from "./scanner-pace";
 
 const FIELDS = ["INPUT", "TEXTAREA", "SELECT"];
 const DIGIT = /^[0-9]$/;
-/** Scanners type faster, people slower. */
-const CODE_PAUSE_MS = 100;
 
 /** Scanners type like keyboards: digits, then Enter. What is typed outside of any field belongs to the catalog. */
 export class KeyCapture {
@@ -78,7 +77,7 @@ export class KeyCapture {
    * else, and its Enter would press whatever has the focus. Whoever scans looks at the goods, and hears it.
    */
   private isOfLostCode({ key, timeStamp }: KeyboardEvent, isCovered: boolean): boolean {
-    const isRest = timeStamp - this.lostDigitAtMs < CODE_PAUSE_MS;
+    const isRest = timeStamp - this.lostDigitAtMs < SCANNER_PAUSE_MS;
     const isLostDigit = DIGIT.test(key) && (isCovered || isRest);
     this.lostDigitAtMs = isLostDigit ? timeStamp : Number.NEGATIVE_INFINITY;
     const isEnd = key === "Enter" && isRest;

@@ -3,6 +3,7 @@ import { StyleSheet, TextInput, type TextInput as TextInputElement, View, type V
 import { decimalSeparator, t } from "../i18n";
 import { playErrorSound } from "../pos/error-sound";
 import { PressArea } from "../pos/press-area";
+import { SCANNER_PAUSE_MS } from "../pos/scanner-pace";
 import { AppTextInput } from "../shell/widgets/app-text-input";
 import { type KeypadSizing, PosKeypad } from "./pos-keypad";
 import {
@@ -14,8 +15,7 @@ import {
   startPriceEntry,
 } from "./price-entry";
 
-/** Nobody types eight keys in a row this fast. */
-const SCAN_PAUSE_MS = 100;
+/** Nobody types so many keys in a row at a scanner's pace. */
 const SHORTEST_CODE = 8;
 
 export interface PriceEditorHandle {
@@ -61,7 +61,7 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
   const scan = useRef({ keys: 0, lastKeyMs: 0, entry, value: givenValue });
   /** A scanner types into whatever has the focus: its code is no amount. */
   const watchForScan = (key: string, nowMs: number) => {
-    const isFast = nowMs - scan.current.lastKeyMs < SCAN_PAUSE_MS;
+    const isFast = nowMs - scan.current.lastKeyMs < SCANNER_PAUSE_MS;
     if (key === "Enter" && isFast && scan.current.keys >= SHORTEST_CODE) {
       setEntry(scan.current.entry);
       onValueChange(scan.current.value);
