@@ -49,11 +49,9 @@ export function StatusInfoDialog() {
       titleIcon="information-outline"
       testID="dialog-status-info"
       maxWidth={({ portrait }) => (portrait ? 420 : 560)}
-      horizontal={body}
-      vertical={body}
-      horizontalSmall={body}
-      verticalSmall={body}
-    />
+    >
+      {body}
+    </PosDialog>
   );
 }
 

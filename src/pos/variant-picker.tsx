@@ -40,10 +40,8 @@ export function VariantPickerDialog(props: VariantPickerDialogProps) {
       titleIcon="shape-outline"
       testID="dialog-variant-picker"
       maxWidth={({ window }: PosDialogLayoutContext) => Math.min(width, window.width)}
-      horizontal={body}
-      vertical={body}
-      horizontalSmall={body}
-      verticalSmall={body}
-    />
+    >
+      {body}
+    </PosDialog>
   );
 }

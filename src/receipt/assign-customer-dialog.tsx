@@ -124,11 +124,9 @@ function OpenAssignCustomer(props: Omit<AssignCustomerDialogProps, "visible">) {
       titleIcon="account-circle-outline"
       testID="dialog-assign-customer"
       maxWidth={({ portrait }) => (portrait ? 420 : 640)}
-      horizontal={renderBody}
-      vertical={renderBody}
-      horizontalSmall={renderBody}
-      verticalSmall={renderBody}
-    />
+    >
+      {renderBody}
+    </PosDialog>
   );
 }
 

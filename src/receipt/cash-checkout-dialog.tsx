@@ -126,11 +126,9 @@ function OpenCashCheckout({ total: exactTotal, onStateChange, ...props }: Omit<C
       titleIcon="cash"
       testID="dialog-cash-checkout"
       maxWidth={({ portrait }) => (portrait ? CASH_DIALOG_MAX_WIDTH_PORTRAIT : CASH_DIALOG_MAX_WIDTH_LANDSCAPE)}
-      horizontal={renderBody}
-      vertical={renderBody}
-      horizontalSmall={renderBody}
-      verticalSmall={renderBody}
-    />
+    >
+      {renderBody}
+    </PosDialog>
   );
 }
 

@@ -17,16 +17,9 @@ export function LineDialog({ title, testID, onDismiss, children }: LineDialogPro
     <View style={styles.body}>{children({ stacked: portrait, compact: small })}</View>
   );
   return (
-    <PosDialog
-      visible
-      forceFullscreen
-      hideChrome
-      title={title}
-      testID={testID}
-      onDismiss={onDismiss}
-      horizontalSmall={renderBody}
-      verticalSmall={renderBody}
-    />
+    <PosDialog visible forceFullscreen hideChrome title={title} testID={testID} onDismiss={onDismiss}>
+      {renderBody}
+    </PosDialog>
   );
 }
 

@@ -83,11 +83,9 @@ function OpenProductOptions(props: Omit<ProductOptionsDialogProps, "visible">) {
       titleIcon="playlist-check"
       testID="dialog-product-options"
       maxWidth={({ portrait }) => (portrait ? 420 : 560)}
-      horizontal={body}
-      vertical={body}
-      horizontalSmall={body}
-      verticalSmall={body}
-    />
+    >
+      {body}
+    </PosDialog>
   );
 }
 

@@ -19,11 +19,9 @@ export function AboutDialog({ visible, onDismiss }: { visible: boolean; onDismis
       titleIcon="information-outline"
       testID="dialog-about"
       maxWidth={({ portrait }) => (portrait ? 380 : 460)}
-      horizontal={body}
-      vertical={body}
-      horizontalSmall={body}
-      verticalSmall={body}
-    />
+    >
+      {body}
+    </PosDialog>
   );
 }
 

@@ -90,11 +90,9 @@ export function AdminStatusAction() {
           navigateToSettings("admin");
         }}
         settingsTestID="dialog-admin-status-settings"
-        horizontal={body}
-        vertical={body}
-        horizontalSmall={body}
-        verticalSmall={body}
-      />
+      >
+        {body}
+      </PosDialog>
     </>
   );
 }

@@ -92,11 +92,9 @@ export function DatabaseResetDialog({ visible, errors, onDismiss }: DatabaseRese
         titleIcon="database-alert"
         testID="dialog-database-reset"
         maxWidth={({ portrait }) => (portrait ? 440 : 600)}
-        horizontal={body}
-        vertical={body}
-        horizontalSmall={body}
-        verticalSmall={body}
-      />
+      >
+        {body}
+      </PosDialog>
       <AppSnackbar visible={visible && message !== ""} onDismiss={() => setMessage("")}>
         {message}
       </AppSnackbar>

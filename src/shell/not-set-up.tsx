@@ -85,11 +85,9 @@ export function NotSetUpAction({
         testID={`dialog-${testID}`}
         maxWidth={420}
         onSettingsPress={section && openSettings}
-        horizontal={body}
-        vertical={body}
-        horizontalSmall={body}
-        verticalSmall={body}
-      />
+      >
+        {body}
+      </PosDialog>
     </>
   );
 }

@@ -20,6 +20,8 @@ import { OverlayLayer } from "./overlay-layer";
 type ByLayout<Value> = Value | ((context: PosDialogLayoutContext) => Value);
 
 export interface PosDialogProps extends Partial<Record<PosDialogLayoutMode, ByLayout<ReactNode>>> {
+  /** The body, unless the present layout has its own. */
+  children?: ByLayout<ReactNode>;
   visible?: boolean;
   onDismiss?: () => void;
   /** Whether the back button and a tap beside the card dismiss. The Close button always does. */
@@ -107,7 +109,7 @@ function OpenDialog({ dismissable = true, onDismiss, hideChrome = false, testID,
           style={[{ paddingHorizontal: fullscreen ? 8 : 24, maxHeight: bodyScrollHeight }, props.contentStyle]}
           contentStyle={{ width: "100%", paddingVertical }}
         >
-          {resolve(props[context.mode], bodyContext)}
+          {resolve(props[context.mode] ?? props.children, bodyContext)}
         </DialogScroll>
       </View>
       {hasClose && (
