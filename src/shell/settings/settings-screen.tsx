@@ -1,7 +1,7 @@
-import { type ComponentType, use, useEffect, useEffectEvent, useState } from "react";
+import { type ComponentType, use, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../../pos/window-layout";
+import { useStackedLayout } from "../../pos/main-view";
 import type { ScreenProps } from "../navigation";
 import { ScreenBar } from "../widgets/app-bar";
 import { useAppTheme } from "../widgets/kit";
@@ -39,12 +39,17 @@ export function SettingsScreen({ navigation, route }: ScreenProps) {
   const [lastRequested, setLastRequested] = useState(requested);
   const [sectionId, setSectionId] = useState(requested || "baseinfo");
   const [isMenuOpen, setIsMenuOpen] = useState(requested === "");
-  const isNarrow = useNarrowPortrait(() => setIsMenuOpen(false));
+  const isNarrow = useStackedLayout();
+  const [wasNarrow, setWasNarrow] = useState(isNarrow);
 
   const select = (id: string) => {
     setSectionId(id);
     setIsMenuOpen(false);
   };
+  if (isNarrow !== wasNarrow) {
+    setWasNarrow(isNarrow);
+    setIsMenuOpen(false);
+  }
   if (requested !== lastRequested) {
     setLastRequested(requested);
     if (requested) select(requested);
@@ -85,17 +90,6 @@ export function SettingsScreen({ navigation, route }: ScreenProps) {
       </View>
     </View>
   );
-}
-
-function useNarrowPortrait(onChange: () => void): boolean {
-  const [isNarrow, setIsNarrow] = useState(() => isNarrowPortraitBottomLayout());
-  const change = useEffectEvent((next: boolean) => {
-    if (next === isNarrow) return;
-    setIsNarrow(next);
-    onChange();
-  });
-  useEffect(() => subscribeBottomButtonLayout((window) => change(isNarrowPortraitBottomLayout(window))), []);
-  return isNarrow;
 }
 
 const styles = StyleSheet.create({
