@@ -40,9 +40,9 @@ export function CatalogGrid({ navigation, onToggleSearch, onSearchApi, ...host }
   useEffect(() => {
     const unsubscribe = [
       onCatalogGeneration(() => catalog.rebuild()),
+      // The first comes as soon as the screen is there.
       navigation.addListener("focus", () => catalog.rebuild()),
     ];
-    catalog.rebuild();
     return () => {
       for (const stop of unsubscribe) stop();
       catalog.stop();
