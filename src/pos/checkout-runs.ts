@@ -184,7 +184,7 @@ export class CheckoutRuns {
   }
 
   private showRefusal(error: unknown): void {
-    this.state.showMessage(errorMessage(error) || t("pos.cannotModifyReceipt", "Cannot modify receipt"));
+    this.state.showMessage(errorMessage(error, t("pos.cannotModifyReceipt", "Cannot modify receipt")));
   }
 
   private showPaid(receiptId: string): void {
@@ -214,7 +214,7 @@ export class CheckoutRuns {
     } catch (error) {
       if (!isWanted()) return;
       this.giveBack(receiptId);
-      this.state.showMessage(errorMessage(error) || t("checkout.checkoutFailed", "Checkout failed"));
+      this.state.showMessage(errorMessage(error, t("checkout.checkoutFailed", "Checkout failed")));
     }
   }
 }
