@@ -2,8 +2,6 @@ import type { ComponentProps, ComponentType, ReactNode } from "react";
 import { MD3DarkTheme, MD3LightTheme, type MD3Theme, overlay, PaperProvider, useTheme } from "react-native-paper";
 import { Icon, type IconName } from "./icons";
 
-export type ElevationLevel = "level0" | "level1" | "level2" | "level3" | "level4" | "level5";
-
 /** Colour roles that the kit lacks; `tileBackground` is the till's own. */
 interface AddedColors {
   surfaceContainerLowest: string;
