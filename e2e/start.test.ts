@@ -36,7 +36,6 @@ test("a start that fails shows its cause and a retry", async () => {
   const { page } = await start({ build: "browser", deployment: { websiteUrl: 5 } as never });
   await page.getByRole("heading", { name: "Kolvani konnte nicht starten" }).waitFor();
   expect(await page.getByRole("alert").innerText()).toContain('"websiteUrl"');
-  await page.unroute("**/deployment.json");
   await till.context.unroute("**/deployment.json");
   await page.getByRole("button", { name: "Erneut versuchen" }).click();
   await page.getByTestId("pos-settings").waitFor();
