@@ -6,14 +6,12 @@ import {
   type ThemeColors,
 } from "../shell/widgets/kit-theme";
 import { getCustomTheme } from "../storage/settings/custom";
-import { CUSTOM_THEME, DEFAULT_THEME_MODE, THEME_MODES, type ThemeMode } from "../storage/settings/ui";
+import { CUSTOM_THEME, DEFAULT_THEME_MODE, toThemeMode } from "../storage/settings/ui";
 import { isRecord } from "../storage/settings/values";
 import { BUILT_IN_THEME_PALETTES } from "./palettes";
 
 export { DEFAULT_THEME_MODE, THEME_MODES, type ThemeMode } from "../storage/settings/ui";
 export { BUILT_IN_THEME_PALETTES, type ThemePalette } from "./palettes";
-
-const toThemeMode = (mode: unknown): ThemeMode => THEME_MODES.find((known) => known === mode) ?? DEFAULT_THEME_MODE;
 
 export const isCustomThemeMode = (mode: unknown): boolean => toThemeMode(mode) === CUSTOM_THEME;
 

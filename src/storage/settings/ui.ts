@@ -34,6 +34,7 @@ function toTileSize(value: string | null): TileSize {
   return value !== null && Object.hasOwn(TILE_SIZE_PRESETS, value) ? (value as TileSize) : DEFAULT_TILE_SIZE;
 }
 
-function toThemeMode(value: string | null): ThemeMode {
+/** Only the exact spelling counts. */
+export function toThemeMode(value: unknown): ThemeMode {
   return THEME_MODES.find((mode) => mode === value) ?? DEFAULT_THEME_MODE;
 }
