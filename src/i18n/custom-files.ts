@@ -2,14 +2,13 @@ import { nativeModule } from "../platform/platform";
 import type { SavedFile } from "../platform/settings-file";
 import { isRecord } from "../storage/settings/values";
 import { collectCatalogKeys } from "./catalog-path";
-import { englishCatalog, germanCatalog, type TranslationCatalog } from "./catalogs";
+import type { TranslationCatalog } from "./catalogs";
 import type { ThemePalette } from "./palettes";
 
 export { collectCatalogKeys, deleteByPath, getByPath, setByPath } from "./catalog-path";
+export { BUILT_IN_LANGUAGE_CATALOGS } from "./locale";
 
 const FORMAT_VERSION = 1;
-
-export const BUILT_IN_LANGUAGE_CATALOGS = { en: englishCatalog, de: germanCatalog };
 
 export type CustomFileError = "invalidJson" | "invalid";
 export type CustomFileResult<Content> = ({ ok: true } & Content) | { ok: false; error: CustomFileError };

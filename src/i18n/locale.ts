@@ -13,10 +13,10 @@ export { CUSTOM_LANGUAGE as CUSTOM_LOCALE, DEFAULT_LANGUAGE as DEFAULT_LOCALE, L
 export type Locale = Language;
 export type TranslationParams = Readonly<Record<string, unknown>>;
 
-const BUILT_IN_CATALOGS: Record<(typeof LOCALES)[number], TranslationCatalog> = {
-  en: englishCatalog,
-  de: germanCatalog,
-};
+export const BUILT_IN_LANGUAGE_CATALOGS = { en: englishCatalog, de: germanCatalog } satisfies Record<
+  (typeof LOCALES)[number],
+  TranslationCatalog
+>;
 
 let currentLocale: Locale = DEFAULT_LANGUAGE;
 let customCatalog: TranslationCatalog | undefined;
@@ -81,7 +81,7 @@ function translate(
   third: TranslationParams | undefined,
 ): string {
   const [fallback, params] = typeof second === "string" ? [second, third] : [undefined, second];
-  const primary = locale === CUSTOM_LANGUAGE ? customCatalog : BUILT_IN_CATALOGS[locale];
+  const primary = locale === CUSTOM_LANGUAGE ? customCatalog : BUILT_IN_LANGUAGE_CATALOGS[locale];
   const text =
     getByPath(primary, key) ?? (locale === "en" ? undefined : getByPath(englishCatalog, key)) ?? fallback ?? key;
   return params ? fillPlaceholders(text, params) : text;
