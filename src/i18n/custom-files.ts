@@ -1,6 +1,6 @@
 import { nativeModule } from "../platform/platform";
 import type { SavedFile } from "../platform/settings-file";
-import { isRecord } from "../storage/settings/values";
+import { isRecord, parseJson } from "../storage/settings/values";
 import { collectCatalogKeys } from "./catalog-path";
 import type { TranslationCatalog } from "./catalogs";
 import type { ThemePalette } from "./palettes";
@@ -39,12 +39,8 @@ export function parseThemeExport(fileText: string): CustomFileResult<{ palette: 
 
 /** A file may hold the bare content without its envelope. An envelope of another version is no content and gets refused. */
 function readContent(fileText: string, versionKey: string, contentKey: string): { value: unknown } | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(String(fileText ?? "").trim());
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(String(fileText ?? "").trim());
+  if (value === undefined) return undefined;
   return { value: isRecord(value) && value[versionKey] === FORMAT_VERSION ? value[contentKey] : value };
 }
 

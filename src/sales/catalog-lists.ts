@@ -1,3 +1,4 @@
+import { parseJson } from "../storage/settings/values";
 import { toFiniteNumber } from "./money";
 import { articleIdOf, countOf, isOptionMandated, type SoldOption, trimmedText } from "./product-expansion";
 import type { ArticleListEntry, ProductOption } from "./types";
@@ -43,16 +44,8 @@ function bySort(a: { sort: number }, b: { sort: number }): number {
 }
 
 function entriesOf(list: unknown): ListEntry[] {
+  // Nearly every product has none, and the search maps thousands at a time.
+  if (list === "[]" || list === "") return [];
   const entries = typeof list === "string" ? parseJson(list) : list;
   return Array.isArray(entries) ? entries.filter((entry) => typeof entry === "object" && entry !== null) : [];
-}
-
-function parseJson(text: string): unknown {
-  // Nearly every product has none, and the search maps thousands at a time.
-  if (text === "[]" || text === "") return [];
-  try {
-    return JSON.parse(text);
-  } catch {
-    return [];
-  }
 }

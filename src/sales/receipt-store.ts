@@ -1,5 +1,6 @@
 import { t } from "../i18n/index";
 import type { SqlRow } from "../platform/sqlite";
+import { parseJson } from "../storage/settings/values";
 import { toNumber } from "./money";
 import type {
   PaymentMethod,
@@ -99,7 +100,7 @@ export function resolveReceiptNote(lines: readonly ReceiptLine[], context: Recei
 }
 
 export function parseLines(text: unknown): ReceiptLine[] {
-  const lines = parseJson(text);
+  const lines = parseJson(String(text ?? ""));
   return Array.isArray(lines) ? lines.filter((line) => typeof line === "object" && line !== null) : [];
 }
 
@@ -141,16 +142,8 @@ export function parseTseContext(text: unknown): ReceiptTseContext | null {
   };
 }
 
-function parseJson(text: unknown): unknown {
-  try {
-    return JSON.parse(String(text ?? ""));
-  } catch {
-    return null;
-  }
-}
-
 function parseRecord(text: unknown): Record<string, unknown> | null {
-  const value = parseJson(text);
+  const value = parseJson(String(text ?? ""));
   return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : null;
 }
 
