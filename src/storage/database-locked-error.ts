@@ -1,13 +1,16 @@
-export const DATABASE_LOCKED_CODE = "DATABASE_LOCKED_IN_ANOTHER_TAB";
+import { CHANNEL_ERRORS } from "../platform/channel/errors";
+
+const LOCKED = CHANNEL_ERRORS.locked;
+export const DATABASE_LOCKED_CODE = LOCKED.code;
 
 /** What browsers raise when another tab holds the exclusive access handle of the database file. */
-const LOCKED_ERROR_NAMES = new Set(["DatabaseLockedError", "NoModificationAllowedError", "InvalidStateError"]);
+const LOCKED_ERROR_NAMES = new Set([LOCKED.name, "NoModificationAllowedError", "InvalidStateError"]);
 
 export function createDatabaseLockedError(cause?: unknown): Error & { code: string } {
-  const error = new Error("Failed to acquire OPFS access handle: database is open in another tab or process", {
+  const error = new Error(LOCKED.message, {
     ...(cause === undefined ? {} : { cause }),
   });
-  error.name = "DatabaseLockedError";
+  error.name = LOCKED.name;
   return Object.assign(error, { code: DATABASE_LOCKED_CODE });
 }
 
