@@ -1,8 +1,7 @@
-export type JsonRecord = Record<string, unknown>;
+import { isRecord } from "../storage/settings/values";
 
-export function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
+export { isRecord };
+export type JsonRecord = Record<string, unknown>;
 
 export function toRecord(value: unknown): JsonRecord {
   return isRecord(value) ? value : {};
