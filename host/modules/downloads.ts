@@ -21,7 +21,7 @@ export function findDownloadsFolder(): string {
 }
 
 /** What the page asks for is a name, never a path. */
-export function toFileName(wanted: string): string {
+function toFileName(wanted: string): string {
   const lastPart = wanted.split(/[/\\]/).at(-1) ?? "";
   // biome-ignore lint/suspicious/noControlCharactersInRegex: exactly these must not reach a file name
   const cleaned = lastPart.replace(/[\u0000-\u001f\u007f<>:"|?*]/g, "_").replace(/^[\s.]+|[\s.]+$/g, "");

@@ -110,7 +110,7 @@ function listParts({ options, parts }: Goods, find: (name: string) => Goods & { 
 }
 
 /** From the range that shops give out themselves, so that no other goods carry it. */
-export function createEan13(id: number): string {
+function createEan13(id: number): string {
   const digits = `20${String(id).padStart(10, "0")}`;
   const sum = [...digits].reduce((total, digit, index) => total + Number(digit) * (index % 2 ? 3 : 1), 0);
   return `${digits}${(10 - (sum % 10)) % 10}`;

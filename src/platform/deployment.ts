@@ -17,7 +17,7 @@ export interface Deployment {
   demoTseBindPin: string;
 }
 
-export const DEFAULT_DEPLOYMENT: Deployment = {
+const DEFAULT_DEPLOYMENT: Deployment = {
   crashReportUrl: "",
   websiteUrl: "https://www.kolvani.example/",
   tseCaCertificate: "",
