@@ -1,3 +1,4 @@
+import manifest from "../../package.json" with { type: "json" };
 import type { CrashReportUrlModule } from "../../src/platform/crash-report-url";
 import { https } from "./https";
 
@@ -16,7 +17,7 @@ export const crashReportUrl = {
 function buildReport(error: Error, signature: string, nowMs: number) {
   return {
     app: "kolvani",
-    version: "0.0.1",
+    version: manifest.version,
     level: "error",
     isFatal: false,
     signature,
