@@ -46,7 +46,13 @@ export interface TseStatus extends TseSnapshot {
   cashRegisterId: string;
 }
 
-const DEFAULT_DEVICE: TseDeviceInfo & TseDeviceHealth = {
+const DEFAULT_SNAPSHOT: TseSnapshot = {
+  source: "none",
+  epsonProbeState: "idle",
+  epsonDetected: false,
+  epsonProbeCode: "",
+  epsonHost: "",
+  epsonPort: DEFAULT_EPSON_TSE_PORT,
   serial: "",
   serialBase64: "",
   vendorType: "",
@@ -80,16 +86,6 @@ const DEFAULT_DEVICE: TseDeviceInfo & TseDeviceHealth = {
   tseCapacity: null,
   tseCurrentSize: null,
   cdcId: "",
-};
-
-const DEFAULT_SNAPSHOT: TseSnapshot = {
-  source: "none",
-  epsonProbeState: "idle",
-  epsonDetected: false,
-  epsonProbeCode: "",
-  epsonHost: "",
-  epsonPort: DEFAULT_EPSON_TSE_PORT,
-  ...DEFAULT_DEVICE,
   openTransactions: [],
   openTransactionsError: "",
   lastOkAt: null,
@@ -161,6 +157,7 @@ export function getAggregateStatus(): TseStatus {
   const printerHost = getTsePrinterHost(tse, printer);
   const source = resolveSource(cloudConfigured || tse.tseMode === "cloud", epsonConfigured);
   return {
+    ...snapshot,
     phase: resolvePhase(configured, tse.tseMode === "cloud"),
     source,
     activeType: getActiveTseType(tse, printer),
@@ -168,9 +165,6 @@ export function getAggregateStatus(): TseStatus {
     cloudConfigured,
     epsonConfigured,
     printerConfigured: printerHost !== "",
-    epsonDetected: snapshot.epsonDetected,
-    epsonProbeState: snapshot.epsonProbeState,
-    epsonProbeCode: snapshot.epsonProbeCode,
     epsonNeedsSetup: source === "epson" && snapshot.tseInitializationState === "UNINITIALIZED",
     epsonNeedsCredentials: source === "epson" && snapshot.epsonDetected && !configured,
     epsonHost: snapshot.epsonHost || printerHost,
@@ -181,17 +175,7 @@ export function getAggregateStatus(): TseStatus {
     serverHost: tse.serverHost,
     serverPort: tse.serverPort,
     cashRegisterId: tse.cashRegisterId,
-    ...pickDeviceFields(snapshot),
-    openTransactions: snapshot.openTransactions,
-    openTransactionsError: snapshot.openTransactionsError,
-    lastOkAt: snapshot.lastOkAt,
-    lastError: snapshot.lastError,
   };
-}
-
-function pickDeviceFields(snapshot: TseSnapshot): TseDeviceInfo & TseDeviceHealth {
-  const names = Object.keys(DEFAULT_DEVICE) as (keyof typeof DEFAULT_DEVICE)[];
-  return Object.fromEntries(names.map((name) => [name, snapshot[name]])) as unknown as TseDeviceInfo & TseDeviceHealth;
 }
 
 function resolveSource(isCloud: boolean, epsonConfigured: boolean): TseSource {
