@@ -8,7 +8,7 @@ import {
   roundToCents,
   toCents,
 } from "./money";
-import type { CashMovementKind, PeriodMetrics, Receipt, TaxRow } from "./types";
+import type { CashMovementKind, PaymentMethod, PeriodMetrics, Receipt, TaxRow } from "./types";
 
 interface Figures {
   count: number;
@@ -20,7 +20,7 @@ function hasStatus(receipt: Receipt, status: string): boolean {
   return receipt.status.toLowerCase() === status;
 }
 
-function paymentOf(receipt: Receipt): "card" | "invoice" | "cash" {
+export function paymentOf(receipt: Receipt): PaymentMethod {
   const method = (receipt.paymentMethod ?? "").toLowerCase();
   if (method === "card") return "card";
   return method === "invoice" || method === "rechnung" ? "invoice" : "cash";

@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { paymentOf } from "../sales/period-metrics";
 import {
   clearReceiptTseData,
   clearReceiptTseStart,
@@ -180,13 +181,6 @@ function tseFinishFailed(): Error {
   return new Error(t("receipt.tseFinishFailed", "TSE finish failed"));
 }
 
-const CLASS_BY_METHOD: Record<string, PaymentClass> = { card: "card", invoice: "invoice", rechnung: "invoice" };
-
-function paymentClassOf({ status, paymentMethod }: Receipt): PaymentClass {
-  if (status.toLowerCase() === "cancelled") return "cash";
-  return CLASS_BY_METHOD[paymentMethod?.toLowerCase() ?? ""] ?? "cash";
-}
-
 export function retryReceiptTseFinish(receiptOrId: ReceiptOrId): Promise<Receipt> {
   const id = idOf(receiptOrId);
   return inTurn(id, () => retryInTurn(id));
@@ -197,7 +191,7 @@ async function retryInTurn(id: string): Promise<Receipt> {
   if (!receipt || !isCompleted(receipt)) throw tseFinishFailed();
   if (!getReceiptTseContext(id)?.transactionNumber) await startInTurn(id);
   try {
-    const signed = await finishInTurn(id, paymentClassOf(receipt));
+    const signed = await finishInTurn(id, paymentOf(receipt));
     if (!signed?.tseFinish) throw tseFinishFailed();
     enqueueLateBackup(signed);
     return signed;
