@@ -42,9 +42,13 @@ interface Selection {
   order: string;
 }
 
+export function limitOf(limit: unknown, standard: number): number {
+  return Math.max(1, Math.trunc(toNumber(limit)) || standard);
+}
+
 export function pageLimits(limit: unknown, offset: unknown): { limit: number; offset: number } {
   return {
-    limit: Math.max(1, Math.trunc(toNumber(limit)) || 40),
+    limit: limitOf(limit, 40),
     offset: Math.max(0, Math.trunc(toNumber(offset))),
   };
 }

@@ -2,13 +2,14 @@ import { t } from "../i18n/index";
 import type { SqlRow, SqlValue } from "../platform/sqlite";
 import { initDatabase } from "../storage/database";
 import { toNumber } from "./money";
+import { limitOf } from "./receipt-page";
 import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-store";
 import type { Receipt, ReceiptStatus, ReceiptTseStart, SyncOrder } from "./types";
 
 export { queryReceiptsPage, type ReceiptPageQuery } from "./receipt-page";
 
 const CLOSED_OR_CREATED = "COALESCE(completed_at, created_at)";
-const OPEN_PERIOD = "reconciliation_id IS NULL AND status IN ('open', 'parked', 'pending', 'paid', 'cancelled')";
+export const OPEN_PERIOD = "reconciliation_id IS NULL AND status IN ('open', 'parked', 'pending', 'paid', 'cancelled')";
 
 export interface ListOptions {
   limit?: number;
@@ -27,10 +28,6 @@ function selectReceipt(rest: string, params: readonly SqlValue[] = []): Receipt 
 function countReceipts(condition: string): number {
   const { rows } = initDatabase().execute(`SELECT COUNT(*) AS count FROM receipts WHERE ${condition}`);
   return toNumber(rows.item(0)?.count);
-}
-
-function limitOf(limit: unknown, standard: number): number {
-  return Math.max(1, Math.trunc(toNumber(limit)) || standard);
 }
 
 export function getReceipt(id: string): Receipt | null {

@@ -7,6 +7,7 @@ import { roundToCents, toNumber } from "./money";
 import { computePeriodMetrics } from "./period-metrics";
 import { resolveReceiptCurrency } from "./receipt-lifecycle";
 import { pageLimits } from "./receipt-page";
+import { OPEN_PERIOD } from "./receipt-queries";
 import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-store";
 import { getSalesServices } from "./services";
 import type { OpenPeriodMetrics, Receipt, Reconciliation, ReconciliationReport } from "./types";
@@ -156,11 +157,7 @@ export function countUnreconciledCloseableReceipts(): Promise<number> {
 
 /** Open, parked and pending receipts count too, although a closing can't take them. */
 export async function getOldestUnreconciledReceipt(): Promise<{ createdAt: string } | null> {
-  const [row] = await select(
-    `SELECT created_at FROM receipts
-     WHERE reconciliation_id IS NULL AND status IN ('open', 'parked', 'pending', 'paid', 'cancelled')
-     ORDER BY created_at LIMIT 1`,
-  );
+  const [row] = await select(`SELECT created_at FROM receipts WHERE ${OPEN_PERIOD} ORDER BY created_at LIMIT 1`);
   return row ? { createdAt: String(row.created_at) } : null;
 }
 
