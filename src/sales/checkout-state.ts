@@ -70,10 +70,7 @@ export function applyPollingStart(setState: SetCheckoutState, receiptId: string)
   setState((previous) => ({
     checkoutBusy: null,
     checkoutInFlight: { receiptId: String(receiptId) },
-    activeReceipt: isActive(previous, receiptId)
-      ? readAgain(previous.activeReceipt, receiptId)
-      : previous.activeReceipt,
-    parkedCount: readParkedCount(previous),
+    ...readReceiptsAgain(previous, receiptId),
   }));
 }
 
@@ -83,14 +80,20 @@ export function applyEndedCardRun(setState: SetCheckoutState, receiptId: string)
     checkoutInFlight: null,
     checkoutBusy: null,
     cardCheckoutDisplayActive: false,
-    activeReceipt: isActive(previous, receiptId)
-      ? readAgain(previous.activeReceipt, receiptId)
-      : previous.activeReceipt,
-    parkedCount: readParkedCount(previous),
+    ...readReceiptsAgain(previous, receiptId),
   }));
 }
 
-export function isActive({ activeReceipt }: CheckoutScreenState, receiptId: string): boolean {
+/** What a change of that receipt may have changed on the screen. */
+function readReceiptsAgain(previous: CheckoutScreenState, receiptId: string) {
+  const { activeReceipt } = previous;
+  return {
+    activeReceipt: isActive(previous, receiptId) ? readAgain(activeReceipt, receiptId) : activeReceipt,
+    parkedCount: readParkedCount(previous),
+  };
+}
+
+function isActive({ activeReceipt }: CheckoutScreenState, receiptId: string): boolean {
   return activeReceipt !== null && String(activeReceipt.id) === String(receiptId);
 }
 
