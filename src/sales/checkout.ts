@@ -19,6 +19,7 @@ import {
   isCheckoutTotalAllowed,
   receiptTotal,
   roundToCents,
+  toNumberOrNull,
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
 import { assertReturnsWithinSold } from "./return-limits";
@@ -66,7 +67,7 @@ const needsOneEuro: Check = (receipt) =>
 
 const needsCash = (amountGiven: unknown): Check => {
   return (receipt) =>
-    (!isAmount(amountGiven) || !isCashEnough(receiptTotal(receipt), amountGiven)) &&
+    (toNumberOrNull(amountGiven) === null || !isCashEnough(receiptTotal(receipt), amountGiven)) &&
     t("checkout.cashMustCoverTotal", "Cash given must cover the total");
 };
 
@@ -251,10 +252,6 @@ export async function executeRecheckActiveReceipt(
 export function isCheckoutSupersededError(error: unknown): boolean {
   const { code, name } = (error ?? {}) as { code?: unknown; name?: unknown };
   return code === "CHECKOUT_SUPERSEDED" || name === "CheckoutSupersededError";
-}
-
-function isAmount(value: unknown): boolean {
-  return value != null && String(value).trim() !== "" && Number.isFinite(Number(value));
 }
 
 function messageOf(error: unknown): string {

@@ -18,6 +18,13 @@ export function toFiniteNumber(value: unknown): number {
   return Number.isFinite(number) ? number : 0;
 }
 
+/** For values whose absence means something else than 0. */
+export function toNumberOrNull(value: unknown): number | null {
+  const text = String(value ?? "").trim();
+  const number = Number(text);
+  return text !== "" && Number.isFinite(number) ? number : null;
+}
+
 /**
  * The one way from an amount to whole cents: whoever compares, stores or pays out money goes through here.
  * `toFixed` rounds as `formatMoney` shows it and as the TSE signs it; `amount * 100` would turn a

@@ -1,6 +1,6 @@
 import { runInTransaction } from "../storage/database";
 import { nextLineTime } from "./line-time";
-import { normalizeTaxRatePct, receiptTotal } from "./money";
+import { normalizeTaxRatePct, receiptTotal, toNumberOrNull } from "./money";
 import { trimmedText } from "./product-expansion";
 import { createOpenReceipt, setReceiptCustomer, updateOpenReceiptContent } from "./receipt-lifecycle";
 import { startTseInBackground } from "./services";
@@ -31,7 +31,7 @@ export function createReceiptFromOrder(order: SyncOrder): Receipt {
 }
 
 function toReceiptLine(item: SyncOrderItem): ReceiptLine {
-  const qty = numberOrNull(item.quantity);
+  const qty = toNumberOrNull(item.quantity);
   const taxRate = normalizeTaxRatePct(item.vat);
   return {
     id: `line-order-${nextLineTime()}-${item.orderItemId ?? "x"}`,
@@ -39,7 +39,7 @@ function toReceiptLine(item: SyncOrderItem): ReceiptLine {
     sku: trimmedText(item.sku),
     name: trimmedText(item.name) || "Artikel",
     qty: qty !== null && qty > 0 ? qty : 1,
-    price: Math.max(0, numberOrNull(item.priceGross) ?? withTax(numberOrNull(item.priceNet) ?? 0, taxRate)),
+    price: Math.max(0, toNumberOrNull(item.priceGross) ?? withTax(toNumberOrNull(item.priceNet) ?? 0, taxRate)),
     taxRate,
     rebatePct: 0,
     imageUri: null,
@@ -49,10 +49,4 @@ function toReceiptLine(item: SyncOrderItem): ReceiptLine {
 /** Finer than cents: an order's sums are made of its net prices, which rounding each unit would miss. */
 function withTax(net: number, taxRatePct: number): number {
   return Number((net * (1 + taxRatePct / 100)).toFixed(4));
-}
-
-function numberOrNull(value: unknown): number | null {
-  const text = trimmedText(value);
-  const number = Number(text);
-  return text !== "" && Number.isFinite(number) ? number : null;
 }
