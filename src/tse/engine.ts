@@ -37,7 +37,6 @@ import type { EpsonTseSnapshot, OpenTseTransaction } from "./types";
 import { errorMessage } from "./values";
 
 export const TSE_POLL_MS = 12_000;
-const PROBE_TIMEOUT_MS = 4_000;
 
 export interface TseRefreshResult {
   skipped?: true;
@@ -198,7 +197,7 @@ export class TseEngine {
     const place = { epsonHost: target.host, epsonPort: isUsb ? "USB" : String(target.port) };
     this.publish(poll, { epsonProbeState: "probing", ...place });
 
-    const probe = await probePrinterForEpsonTse(target, PROBE_TIMEOUT_MS, !this.certificate);
+    const probe = await probePrinterForEpsonTse(target, undefined, !this.certificate);
     if (this.poll !== poll) return { skipped: true, reason: "in-flight" };
     if (!probe.printerReachable || !probe.tseAvailable || !probe.snapshot) {
       this.lastEpsonTarget = null;

@@ -6,7 +6,7 @@ export const DEFAULT_EPSON_TSE_PORT = 8009;
 export const EPSON_TSE_STORAGE = { type: "TSE", vendor: "TSE1" };
 export const EPSON_TSE_COMPRESS = { required: true, type: "zip_deflate" };
 const REQUEST_TIMEOUT_MS = 10_000;
-const PROBE_TIMEOUT_MS = 4_000;
+export const PROBE_TIMEOUT_MS = 4_000;
 
 export interface EpsonEndpoint {
   host: string;

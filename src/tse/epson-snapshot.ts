@@ -1,11 +1,16 @@
 import type { EpsonTseProbe } from "../platform/epson-tse";
 import { base64ToHex, base64ToUtf8 } from "../storage/bytes";
 import { describeLeafCertificate } from "./certificate";
-import { type EpsonEndpoint, epsonOperate, probeEpsonTseTransport, resolveEpsonPort } from "./epson-requests";
+import {
+  type EpsonEndpoint,
+  epsonOperate,
+  PROBE_TIMEOUT_MS,
+  probeEpsonTseTransport,
+  resolveEpsonPort,
+} from "./epson-requests";
 import type { EpsonTseSnapshot } from "./types";
 import { errorMessage, type JsonRecord, toNumberOrNull, toRecord, toText } from "./values";
 
-const PROBE_TIMEOUT_MS = 4_000;
 const STORAGE_INFO_TIMEOUT_MS = 10_000;
 const CERTIFICATE_TIMEOUT_MS = 15_000;
 
