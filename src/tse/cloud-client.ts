@@ -106,7 +106,7 @@ async function sendTransaction(
   path: string,
   body: JsonRecord,
   what: string,
-  reasonMembers: readonly string[],
+  reasonMembers?: readonly string[],
 ): Promise<JsonRecord> {
   const url = `${tseBaseUrl(connection.serverHost, connection.serverPort)}${path}`;
   console.log("[TSE] →", method, url);
@@ -134,8 +134,7 @@ export function startTseTransaction(
     processData,
     externalTransactionId: externalTransactionId.trim(),
   };
-  const reasons = ["error_description", "message"];
-  return sendTransaction(connection, "POST", "/transaction", body, "Failed to start TSE transaction", reasons);
+  return sendTransaction(connection, "POST", "/transaction", body, "Failed to start TSE transaction");
 }
 
 export function finishTseTransaction(
