@@ -11,8 +11,6 @@ import { signCustomTseProcess } from "../service";
 import { errorMessage } from "../values";
 import { ErrorText } from "./error-text";
 
-const joinLines = (text: string) => text.replace(/[\r\n]+/g, " ");
-
 export interface TseCustomSignatureSectionProps {
   onSigned?: (result: CustomTseSignatureResult) => void;
 }
@@ -26,14 +24,14 @@ export function TseCustomSignatureSection({ onSigned }: TseCustomSignatureSectio
   const [lastResult, setLastResult] = useState<CustomTseSignatureResult>();
 
   const changeProcessData = (text: string) => {
-    setProcessData(joinLines(text));
+    setProcessData(text.replace(/[\r\n]+/g, " "));
     setInputError("");
     setSignError("");
   };
   const sign = async () => {
     // The return key comes here too; a second press must not leave a second receipt.
     if (signing) return;
-    const text = joinLines(processData).trim();
+    const text = processData.trim();
     setInputError(text ? "" : t("tse.customSigEmptyError"));
     setSignError("");
     if (!text) return;
