@@ -1,6 +1,6 @@
 import { ROOT_CATEGORY_PARENT_ID } from "../storage/schema-layout";
 import { normalizeArticleList, normalizeOptionsList } from "./catalog-lists";
-import { toFiniteNumber, toNumberOrNull } from "./money";
+import { toFiniteNumber } from "./money";
 import { trimmedText } from "./product-expansion";
 import type { Customer, SyncCategoryRow, SyncCustomerRow, SyncProductRow } from "./types";
 
@@ -64,11 +64,10 @@ export function toProductRecord(row: SyncProductRow) {
     use_stock: pickFlag(row, "use_stock"),
     stock: pickNumber(row, "stock", "quantity"),
     optionslist_id: pickText(row, "optionslistId", "optionslist_id") || null,
-    options_count: toNumberOrNull(pick(row, "optionsCount", "options_count")) ?? options.length,
+    options_count: countOr(options.length, pick(row, "optionsCount", "options_count")),
     optionslist: JSON.stringify(options),
     articlelist_id: pickText(row, "articlelistId", "articlelist_id") || null,
-    articlelist_count:
-      toNumberOrNull(pick(row, "articleListCount", "articlelistCount", "articlelist_count")) ?? articles.length,
+    articlelist_count: countOr(articles.length, pick(row, "articleListCount", "articlelistCount", "articlelist_count")),
     articlelist: JSON.stringify(articles),
   };
 }
@@ -79,6 +78,11 @@ function categoryColumns(row: SyncProductRow): { category_id: string; categories
   const primary = pickFilled(row, "categories_id") || ids[0] || "";
   const all = ids.some(Boolean) ? ids.filter(Boolean) : [primary].filter(Boolean);
   return { category_id: primary, categories: JSON.stringify(all.map((categoryId) => ({ categoryId }))) };
+}
+
+function countOr(listed: number, count: unknown): number {
+  const isNumber = count != null && String(count).trim() !== "" && Number.isFinite(Number(count));
+  return isNumber ? Number(count) : listed;
 }
 
 export function toCustomerRecord(row: SyncCustomerRow): Customer {
