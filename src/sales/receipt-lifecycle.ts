@@ -3,6 +3,7 @@ import { initDatabase, runInTransaction } from "../storage/database";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { isTseConfigured } from "../storage/settings/tse";
 import { cashChange, roundToCents, toNumber } from "./money";
+import { trimmedText } from "./product-expansion";
 import { takeNextReceiptId } from "./receipt-id";
 import { getReceipt } from "./receipt-queries";
 import {
@@ -173,7 +174,7 @@ export function cancelReceipt(content: CompletedContent): Receipt {
 }
 
 export function setReceiptCustomer(id: string, customerNumber: string | null): Receipt {
-  return changeIdleReceipt(id, ["open"], { customer_id: String(customerNumber ?? "").trim() || null });
+  return changeIdleReceipt(id, ["open"], { customer_id: trimmedText(customerNumber) || null });
 }
 
 export function dropReceiptCustomer(id: string): Receipt {

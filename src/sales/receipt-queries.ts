@@ -2,6 +2,7 @@ import { t } from "../i18n/index";
 import type { SqlRow, SqlValue } from "../platform/sqlite";
 import { initDatabase } from "../storage/database";
 import { toNumber } from "./money";
+import { trimmedText } from "./product-expansion";
 import { limitOf } from "./receipt-page";
 import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-store";
 import type { Receipt, ReceiptStatus, ReceiptTseStart, SyncOrder } from "./types";
@@ -45,7 +46,7 @@ export function loadLastPaidReceipt(): Receipt | null {
 
 /** By order number or receipt id; one that wasn't cancelled comes first, then the newest. */
 export function findReceiptByExternalOrderNumber(text: string | null | undefined): Receipt | null {
-  const wanted = String(text ?? "").trim();
+  const wanted = trimmedText(text);
   if (!wanted) return null;
   return selectReceipt(
     `WHERE external_order_number = ? COLLATE NOCASE OR id = ? COLLATE NOCASE
@@ -55,8 +56,8 @@ export function findReceiptByExternalOrderNumber(text: string | null | undefined
 }
 
 export function findReceiptForOrder(order: SyncOrder | null | undefined): Receipt | null {
-  const external = String(order?.externalOrderNumber ?? "").trim();
-  const number = String(order?.orderNumber ?? "").trim();
+  const external = trimmedText(order?.externalOrderNumber);
+  const number = trimmedText(order?.orderNumber);
   const found = findReceiptByExternalOrderNumber(external);
   if (found || number.toLowerCase() === external.toLowerCase()) return found;
   return findReceiptByExternalOrderNumber(number);
@@ -88,7 +89,7 @@ export function countReceiptsSinceLastReconciliation(): number {
 
 /** In any status: who counts returns leaves the cancelled ones out. */
 export function listReturnsOfReceipts(ids: readonly string[]): Receipt[] {
-  const wanted = [...new Set(ids.map((id) => String(id ?? "").trim()))].filter(Boolean);
+  const wanted = [...new Set(ids.map(trimmedText))].filter(Boolean);
   if (wanted.length === 0) return [];
   return selectReceipts(
     `WHERE return_of IN (SELECT value FROM json_each(?)) ORDER BY ${CLOSED_OR_CREATED}, created_at, id`,
@@ -119,7 +120,7 @@ export function listUnsyncedPaidReceipts({ limit }: ListOptions = {}): Receipt[]
 
 export function receiptHasArticles(receipt: Pick<Receipt, "lines"> | null | undefined): boolean {
   return (receipt?.lines ?? []).some(
-    (line) => toNumber(line.qty) !== 0 && (String(line.productId ?? "").trim() !== "" || toNumber(line.price) !== 0),
+    (line) => toNumber(line.qty) !== 0 && (trimmedText(line.productId) !== "" || toNumber(line.price) !== 0),
   );
 }
 
@@ -150,7 +151,7 @@ export function getReceiptTseContext(
 
 export function saveReceiptTseStart(id: string, start: object): Receipt | null {
   const answer = start as { transactionNumber?: unknown; transaction_number?: unknown } | null;
-  const transactionNumber = String(answer?.transactionNumber ?? answer?.transaction_number ?? "").trim();
+  const transactionNumber = trimmedText(answer?.transactionNumber ?? answer?.transaction_number);
   if (!transactionNumber) {
     throw new Error(t("errors.tseMissingTransactionNumber", "TSE start response is missing transactionNumber."));
   }
@@ -196,7 +197,7 @@ export function isTseTransactionAwaitingFinish(transactionNumber: string): boole
 }
 
 export function setReceiptTseError(id: string, error: string | null): Receipt | null {
-  return setReceiptColumns(id, { tse_error: String(error ?? "").trim() ? String(error) : null });
+  return setReceiptColumns(id, { tse_error: trimmedText(error) ? String(error) : null });
 }
 
 function listIds(condition: string, order: string, limit: unknown): string[] {

@@ -2,6 +2,7 @@ import { t } from "../i18n/index";
 import type { SqlRow } from "../platform/sqlite";
 import { parseJson } from "../storage/settings/values";
 import { toNumber } from "./money";
+import { trimmedText } from "./product-expansion";
 import type {
   PaymentMethod,
   Receipt,
@@ -96,7 +97,7 @@ export function mapReceiptRow(row: SqlRow | null | undefined): Receipt | null {
 /** The note of a signed process comes before one typed into a line. */
 export function resolveReceiptNote(lines: readonly ReceiptLine[], context: ReceiptTseContext | null): string {
   const notes = [context?.note, ...lines.map((line) => line?.note)];
-  return notes.map((note) => String(note ?? "").trim()).find(Boolean) ?? "";
+  return notes.map(trimmedText).find(Boolean) ?? "";
 }
 
 export function parseLines(text: unknown): ReceiptLine[] {

@@ -1,5 +1,6 @@
 import { t } from "../i18n/index";
 import { receiptLineUnitPrice, roundQty, toNumber } from "./money";
+import { trimmedText } from "./product-expansion";
 import { getReceipt, listReturnsOfReceipt } from "./receipt-queries";
 import type { Receipt, ReceiptLine } from "./types";
 
@@ -12,7 +13,7 @@ export class ReturnExceedsSoldError extends Error {
 }
 
 export function isReturnLine(line: ReceiptLine): boolean {
-  return String(line.returnedFromLineId ?? "").trim() !== "";
+  return trimmedText(line.returnedFromLineId) !== "";
 }
 
 /** Open and parked returns count too; a cancelled one gives its quantities back. */

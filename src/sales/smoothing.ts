@@ -9,6 +9,7 @@ import {
   toCents,
   toNumber,
 } from "./money";
+import { trimmedText } from "./product-expansion";
 import { isReturnLine } from "./return-limits";
 import type { Receipt, ReceiptLine } from "./types";
 
@@ -21,8 +22,7 @@ export function isSmoothTotalLine(line: ReceiptLine | null | undefined): boolean
   // Rewriting a line that comes back would let it be returned once more.
   if (!line || isReturnLine(line)) return false;
   if (line.isSmoothTotal === true) return true;
-  const isBlank = (value: unknown) => String(value ?? "").trim() === "";
-  return isBlank(line.productId) && isBlank(line.sku) && String(line.name ?? "").trim() === SMOOTH_TOTAL_LINE_NAME;
+  return !trimmedText(line.productId) && !trimmedText(line.sku) && trimmedText(line.name) === SMOOTH_TOTAL_LINE_NAME;
 }
 
 export function hasSmoothTotalLine(receipt: Pick<Receipt, "lines"> | null | undefined): boolean {
