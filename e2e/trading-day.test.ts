@@ -2,7 +2,7 @@ import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, test } from "vitest";
 import { verifyQrText } from "../peers/tse/verify-qr-text";
-import { mapReceiptRow } from "../src/sales/receipt-store";
+import { mapReceiptRow } from "../src/sales/receipt-rows";
 import type { Receipt } from "../src/sales/types";
 import { DB_NAME } from "../src/storage/schema-layout";
 import { buildTseQrString } from "../src/tse/process-data";

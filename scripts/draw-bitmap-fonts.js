@@ -1,5 +1,5 @@
 /**
- * Writes src/tse/bitmap-font-data.ts from the Terminus Font, which is free under the SIL Open Font License:
+ * Writes src/tse/registration/bitmap-font-data.ts from the Terminus Font, which is free under the SIL Open Font License:
  *   apt-get install xfonts-terminus && node scripts/draw-bitmap-fonts.js [FOLDER]
  */
 import { readFileSync, writeFileSync } from "node:fs";
@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
 
 const folder = process.argv[2] ?? "/usr/share/fonts/X11/misc";
-const target = join(import.meta.dirname, "../src/tse/bitmap-font-data.ts");
+const target = join(import.meta.dirname, "../src/tse/registration/bitmap-font-data.ts");
 
 const ascii = Array.from({ length: 95 }, (_, index) => String.fromCharCode(32 + index)).join("");
 const CODE_PAGE_437 =

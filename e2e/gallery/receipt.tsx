@@ -1,17 +1,17 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
-import { BottomButton } from "../../src/pos/footer-tiles";
 import { MainView, useStackedLayout } from "../../src/pos/main-view";
+import { BottomButton } from "../../src/pos/tiles/footer-tiles";
 import { CustomLineItemDialog } from "../../src/receipt/custom-line-dialog";
 import { ProductOptionsDialog } from "../../src/receipt/product-options-dialog";
 import { ReceiptPanel } from "../../src/receipt/receipt-panel";
-import { upsertCustomers } from "../../src/sales/customers";
+import { upsertCustomers } from "../../src/sales/catalog/customers";
 import { addCustomLineToReceipt, deleteReceiptLine, updateReceiptLine } from "../../src/sales/line-operations";
 import { createOpenReceipt, setReceiptCustomer } from "../../src/sales/receipt-lifecycle";
 import { roundUpSmoothTotalOnReceipt } from "../../src/sales/smoothing";
 import { resetTill } from "../../src/sales/testing";
 import type { Receipt } from "../../src/sales/types";
-import { elevateToAdmin } from "../../src/shell/admin-gate";
+import { elevateToAdmin } from "../../src/shell/links/admin-gate";
 import { saveAdminSettings } from "../../src/storage/settings/admin";
 
 const GOODS = [

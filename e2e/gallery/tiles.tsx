@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
-import { ArmedHoldTile } from "../../src/pos/armed-hold-tile";
-import { BottomButton, BottomButtonBar } from "../../src/pos/footer-tiles";
 import { MainView } from "../../src/pos/main-view";
+import { ArmedHoldTile } from "../../src/pos/tiles/armed-hold-tile";
+import { BottomButton, BottomButtonBar } from "../../src/pos/tiles/footer-tiles";
 import { PriceEditor } from "../../src/receipt/price-editor";
 import { useAppTheme } from "../../src/shell/widgets/kit";
 

@@ -1,10 +1,10 @@
 import "../database/page/main";
 import { installPlatform } from "../../src/platform/platform";
-import * as browsing from "../../src/sales/catalog-browse";
-import * as searching from "../../src/sales/catalog-search";
-import * as catalog from "../../src/sales/catalog-store";
+import * as browsing from "../../src/sales/catalog/catalog-browse";
+import * as searching from "../../src/sales/catalog/catalog-search";
+import * as catalog from "../../src/sales/catalog/catalog-store";
+import * as pictures from "../../src/sales/catalog/pictures";
 import * as lines from "../../src/sales/line-operations";
-import * as pictures from "../../src/sales/pictures";
 import * as lifecycle from "../../src/sales/receipt-lifecycle";
 import * as queries from "../../src/sales/receipt-queries";
 import { setSetting, TSE_KEYS } from "../../src/storage/settings-store";

@@ -7,7 +7,7 @@ async function loadTillTools() {
   const platform = await createDevicePlatform(() => {});
   if (!platform) throw new Error("Another page holds the till");
   installPlatform(platform);
-  const { pairWithTseServer } = await import("../../src/tse/cloud-binding");
+  const { pairWithTseServer } = await import("../../src/tse/cloud/cloud-binding");
   const { buildTseQrString } = await import("../../src/tse/process-data");
   const service = await import("../../src/tse/service");
   const { checkoutCashActiveReceipt } = await import("../../src/sales/checkout");

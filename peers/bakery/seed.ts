@@ -20,8 +20,10 @@ export async function seedBakery(folder: string, productCount = 0): Promise<void
 async function storeCatalog(folder: string, catalog: ShopCatalog): Promise<void> {
   openTillFolder(folder);
   // Stores read the database while they load.
-  const { clearCatalogTables, upsertCategories, upsertProducts } = await import("../../src/sales/catalog-store");
-  const { upsertPicture } = await import("../../src/sales/pictures");
+  const { clearCatalogTables, upsertCategories, upsertProducts } = await import(
+    "../../src/sales/catalog/catalog-store"
+  );
+  const { upsertPicture } = await import("../../src/sales/catalog/pictures");
   const { closeDatabase, runInTransaction } = await import("../../src/storage/database");
   // Both this file and its build lie two levels below the project.
   const pictureFolder = join(import.meta.dirname, "..", "..", PICTURE_FOLDER);

@@ -1,10 +1,10 @@
 import { type ReactNode, use, useEffect } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { BottomButton, BottomButtonBar } from "../pos/footer-tiles";
-import type { BindPanelAction } from "../pos/side-panels";
-import { NotSetUp } from "../shell/not-set-up";
+import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
+import type { BindPanelAction } from "../pos/tiles/panel-actions";
 import { Text } from "../shell/widgets/kit";
+import { NotSetUp } from "../shell/widgets/not-set-up";
 
 export interface SidePanelProps {
   /** The whole page scrolls. */

@@ -1,6 +1,6 @@
 import { use } from "react";
 import { LocaleContext } from "../i18n/providers";
-import { NotSetUpAction } from "../shell/not-set-up";
+import { NotSetUpAction } from "../shell/widgets/not-set-up";
 
 export function PaymentTerminalAction(_props: { paymentActive?: boolean }) {
   const { t } = use(LocaleContext);

@@ -1,8 +1,8 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { NotSetUpAction } from "../shell/not-set-up";
 import { Button } from "../shell/widgets/kit";
+import { NotSetUpAction } from "../shell/widgets/not-set-up";
 
 export interface ReconciliationActionProps {
   onCashDeposit: () => void;

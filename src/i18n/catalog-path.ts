@@ -1,4 +1,4 @@
-import { isRecord } from "../storage/settings/values";
+import { isRecord } from "../platform/values";
 import type { TranslationCatalog } from "./catalogs";
 
 /** Dotted paths of all texts, in the catalog's own order. */

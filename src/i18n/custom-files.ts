@@ -1,6 +1,6 @@
 import { nativeModule } from "../platform/platform";
 import type { SavedFile } from "../platform/settings-file";
-import { isRecord, parseJson } from "../storage/settings/values";
+import { isRecord, parseJson } from "../platform/values";
 import { collectCatalogKeys } from "./catalog-path";
 import type { TranslationCatalog } from "./catalogs";
 import type { ThemePalette } from "./palettes";

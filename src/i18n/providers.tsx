@@ -1,13 +1,11 @@
 import { type ComponentType, createContext, type ReactNode, use, useEffect, useMemo, useState } from "react";
 import { nativeModule } from "../platform/platform";
-import { KitProvider, useAppTheme } from "../shell/widgets/kit-theme";
 import { getLanguage } from "../storage/settings/base-info";
 import { getUiSettings } from "../storage/settings/ui";
+import { KitProvider, useAppTheme } from "./kit-theme";
 import { CUSTOM_LOCALE, DEFAULT_LOCALE, getLocale, type Locale, setLocale, subscribeLocale, t } from "./locale";
 import { registerThemeController } from "./theme-controller";
 import { DEFAULT_THEME_MODE, getAppTheme } from "./themes";
-
-export { navigationRef } from "./navigation";
 
 export interface LocaleContextValue {
   locale: Locale;

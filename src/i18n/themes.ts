@@ -1,13 +1,7 @@
-import {
-  type AppTheme,
-  BASE_DARK_THEME,
-  BASE_LIGHT_THEME,
-  isKitColor,
-  type ThemeColors,
-} from "../shell/widgets/kit-theme";
+import { isRecord } from "../platform/values";
 import { getCustomTheme } from "../storage/settings/custom";
 import { CUSTOM_THEME, DEFAULT_THEME_MODE, toThemeMode } from "../storage/settings/ui";
-import { isRecord } from "../storage/settings/values";
+import { type AppTheme, BASE_DARK_THEME, BASE_LIGHT_THEME, isKitColor, type ThemeColors } from "./kit-theme";
 import { BUILT_IN_THEME_PALETTES } from "./palettes";
 
 export { DEFAULT_THEME_MODE, THEME_MODES, type ThemeMode } from "../storage/settings/ui";

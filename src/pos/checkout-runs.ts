@@ -1,5 +1,6 @@
 import { t } from "../i18n";
 import { cancelSoloCheckoutForUpdate, prepareReceiptForSmoothUpdate } from "../payments/service";
+import { errorMessage } from "../platform/values";
 import type { CashCheckoutDisplayState } from "../receipt/cash-checkout-dialog";
 import {
   applyPaidReceiptState,
@@ -19,7 +20,6 @@ import {
   roundUpSmoothTotalOnReceipt,
 } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
-import { errorMessage } from "../tse/values";
 import type { PosState } from "./pos-state";
 
 /** The reader is asked once for several changes of the total in a row. */

@@ -1,10 +1,10 @@
-import { searchLog } from "../sales/catalog-search";
+import { searchLog } from "../sales/catalog/catalog-search";
+import { playErrorSound } from "../shell/widgets/error-sound";
+import { SCANNER_PAUSE_MS } from "../shell/widgets/scanner-pace";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { onShowroomBarcodeScan } from "../storage/showroom";
-import type { CatalogSearchApi } from "./catalog-controller";
-import { playErrorSound } from "./error-sound";
+import type { CatalogSearchApi } from "./catalog/catalog-controller";
 import { isAnyDialogOpen, type PosState } from "./pos-state";
-import { SCANNER_PAUSE_MS } from "./scanner-pace";
 
 const FIELDS = ["INPUT", "TEXTAREA", "SELECT"];
 const DIGIT = /^[0-9]$/;

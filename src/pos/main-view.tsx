@@ -1,8 +1,8 @@
 import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { useAppTheme } from "../shell/widgets/kit";
-import { CatalogStage, type FogHandlers } from "./catalog-stage";
-import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "./window-layout";
+import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../shell/widgets/window-layout";
+import { CatalogStage, type FogHandlers } from "./tiles/catalog-stage";
 
 export interface MainViewProps extends FogHandlers {
   receiptSide?: ReactNode;

@@ -2,15 +2,15 @@ import { useLayoutEffect, useState } from "react";
 import { CustomLineItemDialog } from "../receipt/custom-line-dialog";
 import { ProductOptionsDialog } from "../receipt/product-options-dialog";
 import { collectOptionalProductOptions } from "../sales/line-operations";
-import type { ScreenNavigation } from "../shell/navigation";
+import type { ScreenNavigation } from "../shell/links/navigation";
 import { AppSnackbar } from "../shell/widgets/app-snackbar";
-import { CatalogGrid } from "./catalog-grid";
+import { CatalogGrid } from "./catalog/catalog-grid";
 import { MainView } from "./main-view";
-import { EscPosBitmapOverlay, PaidReceiptOverlay } from "./paid-receipt-overlay";
 import { PosController, type PosHost } from "./pos-controller";
 import { ReceiptSideContent } from "./receipt-side-content";
 import { isCatalogFogged, isPaidReceiptViewed, isReportShown } from "./side-panels";
 import { StatusInfoDialog } from "./status-info-dialog";
+import { EscPosBitmapOverlay, PaidReceiptOverlay } from "./tiles/paid-receipt-overlay";
 import { usePosState } from "./use-pos-state";
 
 export type { PosBodyApi } from "./pos-controller";

@@ -9,7 +9,8 @@ import {
   loadOpenReceipt,
 } from "../sales/receipt-queries";
 import { isReconciliationIconOk, refreshReportDue } from "../sales/reconciliation";
-import type { ScreenNavigation } from "../shell/navigation";
+import type { ScreenNavigation } from "../shell/links/navigation";
+import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../shell/widgets/window-layout";
 import { store } from "../storage/app-store";
 import { onReceiptTseDataChange, onTseStatusChange } from "../tse/service";
 import { CheckoutRuns } from "./checkout-runs";
@@ -18,7 +19,6 @@ import { KeyCapture } from "./key-capture";
 import { isAnyDialogOpen, PosState } from "./pos-state";
 import { ReceiptActions } from "./receipt-actions";
 import { SidePanels } from "./side-panels";
-import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "./window-layout";
 
 const RECONCILIATION_CHECK_MS = 60_000;
 

@@ -2,9 +2,9 @@ import type { ReceiptRenderResult } from "../printing/receipt-render";
 import type { CashCheckoutDisplayState } from "../receipt/cash-checkout-dialog";
 import type { CheckoutScreenState } from "../sales/checkout-state";
 import type { CatalogProductItem } from "../sales/types";
+import { isNarrowPortraitBottomLayout } from "../shell/widgets/window-layout";
 import { createListenerSet } from "../storage/listeners";
 import { StateHolder } from "../storage/state-holder";
-import { isNarrowPortraitBottomLayout } from "./window-layout";
 
 /** The cash dialog's figures while it is open. */
 export type CashCheckoutFigures = Omit<Extract<CashCheckoutDisplayState, { visible: true }>, "visible">;

@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { errorMessage } from "../platform/values";
 import type { ReceiptLineDraft } from "../receipt/line-draft";
 import { startCashMovementReceipt } from "../sales/cash-movements";
 import { applyPaidReceiptState } from "../sales/checkout";
@@ -16,15 +17,14 @@ import { createReceiptFromOrder } from "../sales/order-import";
 import type { SoldOption } from "../sales/product-expansion";
 import { cancelReceipt, createOpenReceipt, parkReceipt, unparkReceipt } from "../sales/receipt-lifecycle";
 import { countParkedReceipts, findReceiptForOrder, getReceipt, loadOpenReceipt } from "../sales/receipt-queries";
-import { ReceiptNotMutableError } from "../sales/receipt-store";
+import { ReceiptNotMutableError } from "../sales/receipt-rows";
 import { startReturnReceiptFrom } from "../sales/returns";
 import { isReceiptInCheckout } from "../sales/running-checkouts";
 import { getSalesServices } from "../sales/services";
 import type { CashMovementKind, CatalogProductItem, Receipt, ReceiptLine, SyncOrder } from "../sales/types";
+import { playErrorSound } from "../shell/widgets/error-sound";
 import { isTseBound } from "../tse/service";
-import { errorMessage } from "../tse/values";
 import type { CheckoutRuns } from "./checkout-runs";
-import { playErrorSound } from "./error-sound";
 import type { PosBodyState, PosState } from "./pos-state";
 
 type Change = Partial<PosBodyState>;

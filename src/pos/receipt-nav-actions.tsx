@@ -3,10 +3,15 @@ import { StyleSheet, useWindowDimensions, View, type ViewStyle } from "react-nat
 import { formatDateTime } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { type AppTheme, Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
+import { isNarrowPortraitBottomLayout, isSmallLandscapeBottomLayout } from "../shell/widgets/window-layout";
 import type { WarningState } from "../storage/app-state";
 import { store } from "../storage/app-store";
-import { type ExtraPressProps, PressableTileButton, type PressableTileProps, type TileColors } from "./tile-button";
-import { isNarrowPortraitBottomLayout, isSmallLandscapeBottomLayout } from "./window-layout";
+import {
+  type ExtraPressProps,
+  PressableTileButton,
+  type PressableTileProps,
+  type TileColors,
+} from "./tiles/tile-button";
 
 const CLOCK_MS = 15_000;
 

@@ -1,11 +1,11 @@
 import { use, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
-import { onStatusDialogOpen } from "../history/status-dialogs";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { onUiRefresh } from "../i18n/ui-refresh";
 import { buildOpenPeriodMetrics } from "../sales/reconciliation";
 import type { OpenPeriodMetrics } from "../sales/types";
+import { onStatusDialogOpen } from "../shell/links/status-dialogs";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 import { PosDialog } from "../shell/widgets/pos-dialog";
 

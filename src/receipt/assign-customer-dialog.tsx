@@ -1,11 +1,11 @@
 import { use, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { ArmedHoldTile } from "../pos/armed-hold-tile";
-import { BottomButton, BottomButtonBar } from "../pos/footer-tiles";
-import { listCustomers } from "../sales/customers";
+import { ArmedHoldTile } from "../pos/tiles/armed-hold-tile";
+import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
+import { listCustomers } from "../sales/catalog/customers";
 import type { Customer } from "../sales/types";
-import { canCreateCustomer, canDeliverOnInvoice, onAdminStateChange } from "../shell/admin-gate";
+import { canCreateCustomer, canDeliverOnInvoice, onAdminStateChange } from "../shell/links/admin-gate";
 import { AppTextInput } from "../shell/widgets/app-text-input";
 import type { PosDialogLayoutContext } from "../shell/widgets/dialog-layout";
 import { Text, useAppTheme } from "../shell/widgets/kit";

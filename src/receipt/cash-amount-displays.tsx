@@ -2,7 +2,7 @@ import { use } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/press-area";
+import { PressArea } from "../pos/tiles/press-area";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 
 export interface CashAmountDisplaysProps {

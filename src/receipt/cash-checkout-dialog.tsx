@@ -1,8 +1,8 @@
 import { use, useEffect, useEffectEvent, useRef } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/press-area";
-import { tileSurface } from "../pos/tile-button";
+import { PressArea } from "../pos/tiles/press-area";
+import { tileSurface } from "../pos/tiles/tile-button";
 import { cashChange, isCashEnough, roundToCents } from "../sales/money";
 import type { PosDialogLayoutContext } from "../shell/widgets/dialog-layout";
 import { Text, useAppTheme } from "../shell/widgets/kit";

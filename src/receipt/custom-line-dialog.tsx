@@ -1,6 +1,6 @@
 import { use } from "react";
 import { LocaleContext } from "../i18n/providers";
-import { BottomButton, BottomButtonBar } from "../pos/footer-tiles";
+import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { useStateHolder } from "../shell/widgets/use-state-holder";
 import { StateHolder } from "../storage/state-holder";
 import { LineDialog } from "./line-dialog";

@@ -1,8 +1,8 @@
 import { type RefObject, use, useRef } from "react";
 import { ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/press-area";
-import { useVisibleRows } from "../pos/use-visible-rows";
+import { PressArea } from "../pos/tiles/press-area";
+import { useVisibleRows } from "../pos/tiles/use-visible-rows";
 import type { Customer } from "../sales/types";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 

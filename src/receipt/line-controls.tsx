@@ -1,8 +1,8 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/press-area";
-import { tileSurface, unselectableText } from "../pos/tile-button";
+import { PressArea } from "../pos/tiles/press-area";
+import { tileSurface, unselectableText } from "../pos/tiles/tile-button";
 import { STANDARD_TAX_RATES_PCT } from "../sales/money";
 import { Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
 

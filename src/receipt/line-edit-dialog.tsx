@@ -1,8 +1,8 @@
 import { use, useEffect, useState } from "react";
 import { LocaleContext } from "../i18n/providers";
-import { BottomButton, BottomButtonBar } from "../pos/footer-tiles";
+import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { keepCashMovementSign } from "../sales/cash-movement-lines";
-import { getProductById } from "../sales/catalog-browse";
+import { getProductById } from "../sales/catalog/catalog-browse";
 import type { ProductStockInfo, ReceiptLine } from "../sales/types";
 import { useStateHolder } from "../shell/widgets/use-state-holder";
 import { StateHolder } from "../storage/state-holder";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { decimalSeparator, t } from "../i18n";
-import { keySurface, PressableTileButton, type PressableTileProps, type TileColors } from "../pos/tile-button";
+import { keySurface, PressableTileButton, type PressableTileProps, type TileColors } from "../pos/tiles/tile-button";
 import { type AppTheme, Text, withTheme } from "../shell/widgets/kit";
 import {
   POS_KEY_ASPECT,

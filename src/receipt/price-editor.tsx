@@ -1,10 +1,10 @@
 import { type Ref, useImperativeHandle, useRef, useState } from "react";
 import { StyleSheet, TextInput, type TextInput as TextInputElement, View, type ViewStyle } from "react-native";
 import { decimalSeparator, t } from "../i18n";
-import { playErrorSound } from "../pos/error-sound";
-import { PressArea } from "../pos/press-area";
-import { SCANNER_PAUSE_MS } from "../pos/scanner-pace";
+import { PressArea } from "../pos/tiles/press-area";
 import { AppTextInput } from "../shell/widgets/app-text-input";
+import { playErrorSound } from "../shell/widgets/error-sound";
+import { SCANNER_PAUSE_MS } from "../shell/widgets/scanner-pace";
 import { type KeypadSizing, PosKeypad } from "./pos-keypad";
 import {
   EMPTY_ENTRY,

@@ -8,8 +8,8 @@ import {
   onCheckoutReaderPollSuspended,
   resumeCheckoutReaderPoll,
 } from "../payments/service";
-import { ArmedHoldTile } from "../pos/armed-hold-tile";
-import { BottomButton, BottomButtonBar } from "../pos/footer-tiles";
+import { ArmedHoldTile } from "../pos/tiles/armed-hold-tile";
+import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { useAppTheme } from "../shell/widgets/kit";
 
 const READER_POLL_MS = 1000;

@@ -2,7 +2,8 @@ import { memo, use, useState } from "react";
 import { Image, StyleSheet, type TextStyle, View, type ViewStyle } from "react-native";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/press-area";
+import { PressArea } from "../pos/tiles/press-area";
+import { getProductImageUri } from "../sales/catalog/picture-uris";
 import {
   clampRebatePct,
   receiptLineGrossTotal,
@@ -10,7 +11,6 @@ import {
   receiptLineUnitPrice,
   toNumber,
 } from "../sales/money";
-import { getProductImageUri } from "../sales/picture-uris";
 import type { ReceiptLine, ReturnedLine } from "../sales/types";
 import { isPosDialogSmall } from "../shell/widgets/dialog-layout";
 import { Icon, Text, useAppTheme } from "../shell/widgets/kit";

@@ -1,8 +1,8 @@
 import { type ReactNode, type RefObject, use, useLayoutEffect, useRef, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { readProductUris } from "../sales/picture-uris";
-import { trimmedText } from "../sales/product-expansion";
+import { trimmedText } from "../platform/values";
+import { readProductUris } from "../sales/catalog/picture-uris";
 import type { Receipt, ReceiptLine } from "../sales/types";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 import { detectReceiptLineFlash, type ReceiptLineFlash } from "./line-flash";

@@ -2,7 +2,7 @@ import { type ReactNode, use } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { formatMoney, formatNumber } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/press-area";
+import { PressArea } from "../pos/tiles/press-area";
 import { cashMovementOf } from "../sales/cash-movement-lines";
 import {
   receiptActiveTaxRates,

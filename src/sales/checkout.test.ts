@@ -6,7 +6,7 @@ import type { CheckoutScreenState } from "./checkout-state";
 import { addCustomLineToReceipt, persistOpenReceipt, receiptWriteArgs, updateReceiptLine } from "./line-operations";
 import { finalizeReceipt, parkReceipt, setReceiptCustomer, startReceiptCheckout } from "./receipt-lifecycle";
 import { getReceipt, saveReceiptTseFinish } from "./receipt-queries";
-import { ReceiptNotMutableError } from "./receipt-store";
+import { ReceiptNotMutableError } from "./receipt-rows";
 import { registerSalesServices } from "./services";
 import { openReceiptWith, resetTill } from "./testing";
 import type { Receipt } from "./types";

@@ -1,3 +1,4 @@
+import { trimmedText } from "../platform/values";
 import { normalizeTaxRatePct, roundQty, toNumber } from "./money";
 import {
   articleIdOf,
@@ -8,7 +9,6 @@ import {
   type SoldOption,
   type SoldProduct,
   safeResolveProduct,
-  trimmedText,
 } from "./product-expansion";
 import { isReturnLine } from "./return-limits";
 import type { ReceiptLine } from "./types";

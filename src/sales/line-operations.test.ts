@@ -4,7 +4,7 @@ import { addProductToReceipt, deleteReceiptLine, ensureActiveReceipt, updateRece
 import type { SoldProduct } from "./product-expansion";
 import { createOpenReceipt } from "./receipt-lifecycle";
 import { getReceipt, listReceipts } from "./receipt-queries";
-import { ReceiptNotMutableError } from "./receipt-store";
+import { ReceiptNotMutableError } from "./receipt-rows";
 import { startReturnReceiptFrom } from "./returns";
 import { openReceiptWith, payCash, resetTill } from "./testing";
 import type { Receipt } from "./types";

@@ -1,6 +1,7 @@
 import { t } from "../i18n/index";
+import { trimmedText } from "../platform/values";
 import { cashMovementOf, keepCashMovementSign } from "./cash-movement-lines";
-import { getCatalogProductById } from "./catalog-browse";
+import { getCatalogProductById } from "./catalog/catalog-browse";
 import { adjustOptionLines, adjustProductLineByDelta, applyDependentDelta } from "./line-merging";
 import { nextLineTime } from "./line-time";
 import { receiptTotal, toNumber } from "./money";
@@ -10,11 +11,10 @@ import {
   type ResolveProduct,
   type SoldOption,
   type SoldProduct,
-  trimmedText,
 } from "./product-expansion";
 import { createOpenReceipt, resolveReceiptCurrency, updateOpenReceiptContent } from "./receipt-lifecycle";
 import { loadOpenReceipt } from "./receipt-queries";
-import { ReceiptNotMutableError } from "./receipt-store";
+import { ReceiptNotMutableError } from "./receipt-rows";
 import { startTseInBackground } from "./services";
 import type { Receipt, ReceiptLine, ReceiptWriteArgs } from "./types";
 

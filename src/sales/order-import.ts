@@ -1,7 +1,7 @@
+import { trimmedText } from "../platform/values";
 import { runInTransaction } from "../storage/database";
 import { nextLineTime } from "./line-time";
 import { normalizeTaxRatePct, receiptTotal, toNumberOrNull } from "./money";
-import { trimmedText } from "./product-expansion";
 import { createOpenReceipt, setReceiptCustomer, updateOpenReceiptContent } from "./receipt-lifecycle";
 import { startTseInBackground } from "./services";
 import type { Receipt, ReceiptLine, SyncOrder, SyncOrderItem } from "./types";

@@ -1,3 +1,4 @@
+import { trimmedText } from "../platform/values";
 import { toNumber } from "./money";
 import type { ArticleListEntry, ProductOption } from "./types";
 
@@ -26,10 +27,6 @@ export interface ProductExpansion {
   /** Options carry their count for one unit of the expanded product. */
   mandatedOptions: SoldOption[];
   optionalOptions: SoldOption[];
-}
-
-export function trimmedText(value: unknown): string {
-  return String(value ?? "").trim();
 }
 
 export function productIdOf(product: SoldProduct): string {

@@ -3,7 +3,7 @@ import { getSetting, setSetting, TSE_KEYS } from "../storage/settings-store";
 import { receiptWriteArgs } from "./line-operations";
 import * as lifecycle from "./receipt-lifecycle";
 import { getReceipt } from "./receipt-queries";
-import { formatReceiptId, ReceiptNotMutableError, TseNotPairedError } from "./receipt-store";
+import { formatReceiptId, ReceiptNotMutableError, TseNotPairedError } from "./receipt-rows";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
 import type { Receipt, ReceiptStatus } from "./types";
 

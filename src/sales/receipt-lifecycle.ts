@@ -1,9 +1,9 @@
 import type { SqlValue } from "../platform/sqlite";
+import { trimmedText } from "../platform/values";
 import { initDatabase, runInTransaction } from "../storage/database";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { isTseConfigured } from "../storage/settings/tse";
 import { cashChange, roundToCents, toNumber } from "./money";
-import { trimmedText } from "./product-expansion";
 import { takeNextReceiptId } from "./receipt-id";
 import { getReceipt } from "./receipt-queries";
 import {
@@ -12,7 +12,7 @@ import {
   type ReceiptColumn,
   ReceiptNotMutableError,
   TseNotPairedError,
-} from "./receipt-store";
+} from "./receipt-rows";
 import { assertReturnsWithinSold } from "./return-limits";
 import { isReceiptInCheckout, listReceiptsInCheckout } from "./running-checkouts";
 import type { Receipt, ReceiptLine, ReceiptStatus } from "./types";

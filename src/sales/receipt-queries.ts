@@ -1,10 +1,10 @@
 import { t } from "../i18n/index";
 import type { SqlRow, SqlValue } from "../platform/sqlite";
+import { trimmedText } from "../platform/values";
 import { initDatabase } from "../storage/database";
 import { toNumber } from "./money";
-import { trimmedText } from "./product-expansion";
 import { limitOf } from "./receipt-page";
-import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-store";
+import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-rows";
 import type { Receipt, ReceiptStatus, ReceiptTseStart, SyncOrder } from "./types";
 
 export { queryReceiptsPage, type ReceiptPageQuery } from "./receipt-page";

@@ -8,7 +8,7 @@ import { computePeriodMetrics } from "./period-metrics";
 import { resolveReceiptCurrency } from "./receipt-lifecycle";
 import { pageLimits } from "./receipt-page";
 import { OPEN_PERIOD } from "./receipt-queries";
-import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-store";
+import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-rows";
 import { getSalesServices } from "./services";
 import type { OpenPeriodMetrics, Receipt, Reconciliation, ReconciliationReport } from "./types";
 

@@ -1,6 +1,6 @@
 import { t } from "../i18n/index";
+import { trimmedText } from "../platform/values";
 import { receiptLineUnitPrice, roundQty, toNumber } from "./money";
-import { trimmedText } from "./product-expansion";
 import { getReceipt, listReturnsOfReceipt } from "./receipt-queries";
 import type { Receipt, ReceiptLine } from "./types";
 

@@ -1,3 +1,4 @@
+import { trimmedText } from "../platform/values";
 import { persistOpenReceipt } from "./line-operations";
 import { nextLineTime } from "./line-time";
 import {
@@ -9,7 +10,6 @@ import {
   toCents,
   toNumber,
 } from "./money";
-import { trimmedText } from "./product-expansion";
 import { isReturnLine } from "./return-limits";
 import type { Receipt, ReceiptLine } from "./types";
 

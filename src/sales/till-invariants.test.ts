@@ -5,7 +5,7 @@ import { addCustomLineToReceipt, deleteReceiptLine, receiptWriteArgs, updateRece
 import { receiptLineTotal, stepLineQty, toCents } from "./money";
 import * as lifecycle from "./receipt-lifecycle";
 import { getReceipt, listReceipts, loadOpenReceipt } from "./receipt-queries";
-import { ReceiptNotMutableError } from "./receipt-store";
+import { ReceiptNotMutableError } from "./receipt-rows";
 import * as reconciliation from "./reconciliation";
 import { ReturnExceedsSoldError } from "./return-limits";
 import { startReturnReceiptFrom } from "./returns";

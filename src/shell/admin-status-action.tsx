@@ -15,7 +15,7 @@ import {
   onAdminStateChange,
   openAdminPinDialog,
   surrenderAdmin,
-} from "./admin-gate";
+} from "./links/admin-gate";
 import { Button, type IconName, Text, useAppTheme } from "./widgets/kit";
 import { PosAppBarAction } from "./widgets/pos-app-bar-action";
 import { PosDialog } from "./widgets/pos-dialog";

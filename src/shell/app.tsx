@@ -1,16 +1,16 @@
 import { useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { CustomerDisplayOverlay } from "../customer-display/customer-display-overlay";
+import { CustomerDisplayOverlay } from "../customer-display/screens/customer-display-overlay";
 import { LocaleProvider, ThemeProvider } from "../i18n/providers";
 import {
   closeDatabaseResetDialog,
   type DatabaseResetDialogState,
   onDatabaseResetDialogChange,
 } from "../storage/database-reset-dialog";
-import { closeDemoModeDialog, onDemoModeDialogChange } from "./about-channel";
 import { AboutDialog } from "./about-dialog";
 import { DatabaseResetDialog } from "./database-reset-dialog";
 import { keepScreenAwake } from "./keep-awake";
+import { closeDemoModeDialog, onDemoModeDialogChange } from "./links/about-channel";
 import { RootNavigator } from "./navigator";
 import { startUp } from "./start-up";
 

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { clearCatalogTables, upsertProduct } from "../sales/catalog-store";
+import { clearCatalogTables, upsertProduct } from "../sales/catalog/catalog-store";
 import { receiptTotal } from "../sales/money";
 import { listReceipts, listReceiptsSinceLastReconciliation } from "../sales/receipt-queries";
 import { resetTill } from "../sales/testing";
 import { saveTseSettings } from "../storage/settings/tse";
-import { type BoundTse, bindCloudTse, countFinishes } from "../tse/testing";
+import { type BoundTse, bindCloudTse, countFinishes } from "../testing/tse-peers";
 import { type BulkSeedProgress, runBulkReceiptReconciliationSeed } from "./fog-stack-test-seed";
 
 let tse: BoundTse;

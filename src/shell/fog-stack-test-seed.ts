@@ -1,4 +1,4 @@
-import { listSellableProducts, type SellableProduct } from "../sales/catalog-browse";
+import { listSellableProducts, type SellableProduct } from "../sales/catalog/catalog-browse";
 import { MIN_CHECKOUT_TOTAL, receiptTotal, toNumber } from "../sales/money";
 import { completeCashReceipt, createOpenReceipt, updateOpenReceiptContent } from "../sales/receipt-lifecycle";
 import { createReconciliation } from "../sales/reconciliation";

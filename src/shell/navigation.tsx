@@ -1,17 +1,7 @@
 import { type ComponentType, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
-import { navigationRef, type Route } from "../i18n/navigation";
 import { createListenerSet } from "../storage/listeners";
-
-type FocusEvent = "focus" | "blur";
-
-/** A screen's own handle: it also tells when another screen covers it and when it is back on top. */
-export interface ScreenNavigation {
-  navigate: typeof navigationRef.navigate;
-  goBack: typeof navigationRef.goBack;
-  isFocused: () => boolean;
-  addListener: (event: FocusEvent, listener: () => void) => () => void;
-}
+import { navigationRef, type Route, type ScreenNavigation } from "./links/navigation";
 
 export interface ScreenProps {
   navigation: ScreenNavigation;

@@ -1,12 +1,12 @@
 import { t } from "../i18n";
+import { toText } from "../platform/values";
 import { getPrinterSettings } from "../storage/settings/printer";
 import { getActiveTseType, getTsePrinterHost, getTseSettings, type TseSettings } from "../storage/settings/tse";
-import { finishTseTransaction, startTseTransaction } from "./cloud-client";
-import type { TimeAdminLogin } from "./epson-login";
-import type { EpsonEndpoint } from "./epson-requests";
-import { epsonFinishTransaction, epsonStartTransaction, type TransactionData } from "./epson-transactions";
+import { finishTseTransaction, startTseTransaction } from "./cloud/cloud-client";
+import type { TimeAdminLogin } from "./epson/epson-login";
+import type { EpsonEndpoint } from "./epson/epson-requests";
+import { epsonFinishTransaction, epsonStartTransaction, type TransactionData } from "./epson/epson-transactions";
 import type { TseFinishResult, TseStartResult } from "./types";
-import { toText } from "./values";
 
 /** The TSE that signs at this moment, with the till's stored credentials. */
 export interface ActiveTse {

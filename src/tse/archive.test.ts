@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildTar } from "../../peers/tse/tar";
 import { resetTill } from "../sales/testing";
 import { bytesToBase64, sha256Bytes } from "../storage/bytes";
+import { type BoundTse, bindCloudTse, bindPrinterTse, openSignableReceipt, sell } from "../testing/tse-peers";
 import { requireCompleteTar } from "./archive";
 import { exportActiveTseTar } from "./service";
-import { type BoundTse, bindCloudTse, bindPrinterTse, openSignableReceipt, sell } from "./testing";
 
 let tse: BoundTse | undefined;
 

@@ -4,9 +4,9 @@ import { peekNextReceiptId } from "../sales/receipt-lifecycle";
 import { loadOpenReceipt } from "../sales/receipt-queries";
 import { resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
+import { type BoundTse, bindPrinterTse, qrTextOf } from "../testing/tse-peers";
 import { signCustomTseProcess } from "./custom-signature";
 import { tseEngine } from "./engine";
-import { type BoundTse, bindPrinterTse, qrTextOf } from "./testing";
 
 let tse: BoundTse;
 

@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { toText } from "../platform/values";
 import { completeCashReceipt, createOpenReceipt, peekNextReceiptId } from "../sales/receipt-lifecycle";
 import { saveReceiptTseFinish, saveReceiptTseStart } from "../sales/receipt-queries";
 import { getSalesServices } from "../sales/services";
@@ -8,7 +9,6 @@ import { isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { tseEngine } from "./engine";
 import { buildReceiptTseContext, notifyReceiptTseDataChange } from "./receipt-signing";
-import { toText } from "./values";
 
 export const SONSTIGER_VORGANG_PROCESS_TYPE = "SonstigerVorgang";
 export const CUSTOM_SIGNATURE_DUMMY_PRODUCT_ID = "tse-custom-signature";

@@ -1,6 +1,6 @@
 import { formatDateTime } from "../i18n";
+import { toNumberOrNull, toText } from "../platform/values";
 import type { OpenTseTransaction } from "./types";
-import { toNumberOrNull, toText } from "./values";
 
 type Translate = (key: string) => string;
 

@@ -3,10 +3,10 @@ import { resetTill } from "../sales/testing";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { saveTseSettings } from "../storage/settings/tse";
 import { setSetting } from "../storage/settings-store";
+import { type BoundTse, bindCloudTse } from "../testing/tse-peers";
 import { TseEngine } from "./engine";
 import { getTseStatus, startTseService } from "./service";
 import { publishTseSnapshot } from "./status";
-import { type BoundTse, bindCloudTse } from "./testing";
 
 let tse: BoundTse;
 let engine: TseEngine;

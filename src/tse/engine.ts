@@ -1,3 +1,4 @@
+import { errorMessage } from "../platform/values";
 import { runtimeSingleton } from "../storage/runtime-singleton";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../storage/settings/printer";
@@ -9,16 +10,16 @@ import {
   type TseSettings,
 } from "../storage/settings/tse";
 import { getTimeAdminLogin } from "./active-tse";
-import { fetchOpenTransactions, fetchTseInfo, fetchTssDetails } from "./cloud-client";
-import { epsonSyncTime } from "./epson-login";
+import { fetchOpenTransactions, fetchTseInfo, fetchTssDetails } from "./cloud/cloud-client";
+import { epsonSyncTime } from "./epson/epson-login";
 import {
   closeEpsonTseConnection,
   type EpsonEndpoint,
   isEpsonTseTransportAvailable,
   resolveEpsonPort,
-} from "./epson-requests";
-import { probePrinterForEpsonTse } from "./epson-snapshot";
-import { epsonGetStartedTransactions } from "./epson-transactions";
+} from "./epson/epson-requests";
+import { probePrinterForEpsonTse } from "./epson/epson-snapshot";
+import { epsonGetStartedTransactions } from "./epson/epson-transactions";
 import { notifyReceiptTseDataChange } from "./receipt-data-change";
 import { ensureMissingReceiptTseFinishes, ensureMissingReceiptTseStarts } from "./signing-backfill";
 import {
@@ -34,7 +35,6 @@ import {
   type TseStatus,
 } from "./status";
 import type { EpsonTseSnapshot, OpenTseTransaction } from "./types";
-import { errorMessage } from "./values";
 
 export const TSE_POLL_MS = 12_000;
 

@@ -1,9 +1,9 @@
+import { toText } from "../platform/values";
 import { normalizeTaxRatePct, receiptLineTotal, receiptTotal, toNumber } from "../sales/money";
 import type { Receipt } from "../sales/types";
 import { bytesToBase64 } from "../storage/bytes";
 import { decodeStrictBase64 } from "./strict-base64";
 import type { TseFinishResult, TseStartResult } from "./types";
-import { toText } from "./values";
 
 export type PaymentClass = "cash" | "card" | "invoice";
 

@@ -5,6 +5,15 @@ import { getReceipt } from "../sales/receipt-queries";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { getAllSettingsSnapshot, setSetting, writeSettings } from "../storage/settings-store";
+import {
+  type BoundTse,
+  bindCloudTse,
+  bindPrinterTse,
+  countFinishes,
+  openSignableReceipt,
+  qrTextOf,
+  sell,
+} from "../testing/tse-peers";
 import { tseEngine } from "./engine";
 import {
   finishReceiptTseTransaction,
@@ -14,15 +23,6 @@ import {
 } from "./receipt-signing";
 import { finalizeOpenTseTransactionWithZero } from "./signing-backfill";
 import { publishTseSnapshot } from "./status";
-import {
-  type BoundTse,
-  bindCloudTse,
-  bindPrinterTse,
-  countFinishes,
-  openSignableReceipt,
-  qrTextOf,
-  sell,
-} from "./testing";
 
 describe.each([
   ["cloud TSE", bindCloudTse],

@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { errorMessage, toText } from "../platform/values";
 import { paymentOf } from "../sales/period-metrics";
 import {
   clearReceiptTseData,
@@ -9,17 +10,16 @@ import {
   saveReceiptTseStart,
   setReceiptTseError,
 } from "../sales/receipt-queries";
-import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-store";
+import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
 import { getSalesServices } from "../sales/services";
 import type { Receipt, ReceiptTseContext, ReceiptTseStart } from "../sales/types";
 import { onDatabaseReplaced } from "../storage/database-replaced";
+import { runExclusively } from "../storage/run-exclusively";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { buildReceiptProcessData, type PaymentClass } from "./process-data";
 import { notifyReceiptTseDataChange } from "./receipt-data-change";
-import { runExclusively } from "./run-exclusively";
 import { getAggregateStatus } from "./status";
-import { errorMessage, toText } from "./values";
 
 export { notifyReceiptTseDataChange, onReceiptTseDataChange, type ReceiptTseDataChange } from "./receipt-data-change";
 

@@ -1,4 +1,3 @@
-import { buildTseTarBackupPayloads, type TseTarBackupPayloads } from "../backup/tse-tar-payloads";
 import { registerSalesServices } from "../sales/services";
 import { setTseError } from "../storage/app-store";
 import { onDatabaseReset } from "../storage/database-reset";
@@ -17,16 +16,17 @@ import {
 } from "../storage/settings/tse";
 import { getEpsonEndpoint, getTimeAdminLogin } from "./active-tse";
 import { type ArchiveChunks, combineBase64Chunks } from "./archive";
-import { exportCloudTseTar } from "./cloud-client";
-import { bindDemoTse } from "./demo-binding";
+import { exportCloudTseTar } from "./cloud/cloud-client";
+import { bindDemoTse } from "./cloud/demo-binding";
 import { type TseRefreshResult, tseEngine } from "./engine";
-import { type EpsonTseActivationResult, epsonProvisionAndActivate } from "./epson-activation";
-import { epsonSyncTime } from "./epson-login";
-import { closeEpsonTseConnection, resolveEpsonPort } from "./epson-requests";
-import { type EpsonTseProbeResult, probePrinterForEpsonTse } from "./epson-snapshot";
-import { epsonExportTarArchive, type TarExportProgress } from "./epson-transactions";
+import { type EpsonTseActivationResult, epsonProvisionAndActivate } from "./epson/epson-activation";
+import { epsonSyncTime } from "./epson/epson-login";
+import { closeEpsonTseConnection, resolveEpsonPort } from "./epson/epson-requests";
+import { type EpsonTseProbeResult, probePrinterForEpsonTse } from "./epson/epson-snapshot";
+import { epsonExportTarArchive, type TarExportProgress } from "./epson/epson-transactions";
 import { finishReceiptTseTransaction, startReceiptTseTransaction } from "./receipt-signing";
 import type { TseStatus } from "./status";
+import { buildTseTarBackupPayloads, type TseTarBackupPayloads } from "./tar-export-payloads";
 
 export { signCustomTseProcess } from "./custom-signature";
 export { TSE_POLL_MS } from "./engine";

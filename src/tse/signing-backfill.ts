@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { errorMessage, toText } from "../platform/values";
 import {
   getReceipt,
   isTseTransactionAwaitingFinish,
@@ -17,7 +18,6 @@ import {
 } from "./receipt-signing";
 import { getAggregateStatus } from "./status";
 import type { OpenTseTransaction, TseFinishResult } from "./types";
-import { errorMessage, toText } from "./values";
 
 /** Stops at the first failure: the next ones would only wait for the same TSE. */
 export async function ensureMissingReceiptTseStarts(): Promise<string[]> {

@@ -1,15 +1,15 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
+import { errorMessage } from "../../platform/values";
 import { getAdminSettings, saveAdminSettings } from "../../storage/settings/admin";
-import { errorMessage } from "../../tse/values";
+import { FormCard } from "../widgets/form-card";
+import { FormHeading } from "../widgets/form-heading";
 import { Button } from "../widgets/kit";
 import { SecretInput } from "../widgets/secret-input";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
 import { SwitchRow } from "../widgets/switch";
-import { FormCard } from "./form-card";
-import { FormHeading } from "./form-heading";
-import { useMessage } from "./use-message";
+import { useMessage } from "../widgets/use-message";
 
 const PROTECTIONS = [
   { field: "requireAdminToCreateCustomer", labelKey: "admin.requireCreateCustomer", testID: "admin-require-customer" },

@@ -1,14 +1,14 @@
 import { use, useState } from "react";
 import { StyleSheet, type TextInputProps, type TextStyle } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
+import { errorMessage } from "../../platform/values";
 import { formatReceiptId, parseReceiptNumberLength } from "../../sales/receipt-id";
 import { DEFAULT_RECEIPT_PREFIX, getBaseInfoSettings, saveBaseInfoSettings } from "../../storage/settings/base-info";
-import { errorMessage } from "../../tse/values";
 import { AppTextInput, isSettingsFieldDirty } from "../widgets/app-text-input";
+import { FormHeading } from "../widgets/form-heading";
 import { Button, Text, useAppTheme } from "../widgets/kit";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
 import { BaseInfoLanguage } from "./base-info-language";
-import { FormHeading } from "./form-heading";
 
 const SHOP_FIELDS = ["company", "locationName", "address", "zip", "city", "currency", "revenueTaxId"] as const;
 type Field = (typeof SHOP_FIELDS)[number] | "receiptPrefix" | "receiptNumberLength";

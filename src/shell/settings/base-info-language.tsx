@@ -4,16 +4,16 @@ import type { TranslationCatalog } from "../../i18n/catalogs";
 import { BUILT_IN_LANGUAGE_CATALOGS } from "../../i18n/custom-files";
 import { CUSTOM_LOCALE, type Locale, refreshCustomLocale } from "../../i18n/index";
 import { LocaleContext } from "../../i18n/providers";
+import { errorMessage } from "../../platform/values";
 import { saveBaseInfoSettings } from "../../storage/settings/base-info";
 import { getCustomLanguage, setCustomLanguage } from "../../storage/settings/custom";
-import { errorMessage } from "../../tse/values";
 import { AppDialog } from "../widgets/app-dialog";
 import { AppDialogTitle } from "../widgets/app-dialog-title";
+import { FormHeading } from "../widgets/form-heading";
 import { SegmentedButtons, Text } from "../widgets/kit";
 import { downloadStored, downloadTemplate, LANGUAGE_FILES, uploadFile } from "./custom-file-actions";
 import { CustomLanguageKeyEditor } from "./custom-language-key-editor";
 import { CustomSettingsTransfer } from "./custom-settings-transfer";
-import { FormHeading } from "./form-heading";
 
 const NAME_KEYS: Record<Locale, string> = {
   en: "baseInfo.languageEn",

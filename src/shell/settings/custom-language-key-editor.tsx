@@ -9,13 +9,13 @@ import {
   setByPath,
 } from "../../i18n/custom-files";
 import { LocaleContext } from "../../i18n/providers";
-import { useVisibleRows } from "../../pos/use-visible-rows";
-import { errorMessage } from "../../tse/values";
+import { errorMessage } from "../../platform/values";
+import { useVisibleRows } from "../../pos/tiles/use-visible-rows";
 import { AppDialog } from "../widgets/app-dialog";
 import { AppDialogTitle } from "../widgets/app-dialog-title";
 import { Button, DialogActions, IconButton, Text, useAppTheme } from "../widgets/kit";
+import { useMessage } from "../widgets/use-message";
 import { KeyValueDialog } from "./custom-key-value-dialog";
-import { useMessage } from "./use-message";
 
 const ENGLISH = BUILT_IN_LANGUAGE_CATALOGS.en;
 const KEY_PATHS = collectCatalogKeys(ENGLISH);

@@ -2,9 +2,9 @@ import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { SETTINGS_FILE_PICK_CANCELLED } from "../../platform/settings-file";
-import { errorMessage } from "../../tse/values";
+import { errorMessage } from "../../platform/values";
 import { Button, type ButtonProps } from "../widgets/kit";
-import { useMessage } from "./use-message";
+import { useMessage } from "../widgets/use-message";
 
 /** Resolves to the message to show. */
 type FileAction = () => Promise<string>;

@@ -2,8 +2,9 @@ import { use, useState } from "react";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { getByPath, prettifyPaletteKey, setByPath } from "../../i18n/custom-files";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../tse/values";
+import { errorMessage } from "../../platform/values";
 import { Button, Text, useAppTheme } from "../widgets/kit";
+import { useMessage } from "../widgets/use-message";
 import { CustomColorDialog } from "./custom-color-dialog";
 import {
   type CustomPalette,
@@ -12,7 +13,6 @@ import {
   resetPalette,
   resetPaletteColor,
 } from "./custom-theme-colors";
-import { useMessage } from "./use-message";
 
 export interface CustomThemeColorEditorProps {
   palette: CustomPalette;

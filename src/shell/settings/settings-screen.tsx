@@ -1,21 +1,24 @@
 import { type ComponentType, use, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { EmailSettingsForm } from "../../backup/screens/email-settings-form";
+import { ImportExportForm } from "../../backup/screens/import-export-form";
+import {
+  CustomerDisplaySettingsForm,
+  type CustomerDisplaySettingsFormProps,
+} from "../../customer-display/screens/settings-form";
 import { LocaleContext } from "../../i18n/providers";
+import { SumUpSettingsForm } from "../../payments/screens/settings-form";
 import { useStackedLayout } from "../../pos/main-view";
+import { PrinterSettingsForm } from "../../printing/screens/settings-form";
+import { SyncSettingsForm } from "../../sync/screens/settings-form";
+import { TseSettingsForm } from "../../tse/screens/settings-form";
+import { SETTINGS_SECTIONS, type SettingsSectionId } from "../links/settings-sections";
 import type { ScreenProps } from "../navigation";
 import { ScreenBar } from "../widgets/app-bar";
 import { useAppTheme } from "../widgets/kit";
 import { AdminSettingsForm } from "./admin-form";
 import { BaseInfoSettingsForm } from "./base-info-form";
-import { CustomerDisplaySettingsForm, type CustomerDisplaySettingsFormProps } from "./customer-display-form";
-import { EmailSettingsForm } from "./email-form";
-import { ImportExportForm } from "./import-export-form";
-import { PrinterSettingsForm } from "./printer-form";
-import { SETTINGS_SECTIONS, type SettingsSectionId } from "./sections";
 import { SettingsDrawer } from "./settings-drawer";
-import { SumUpSettingsForm } from "./sumup-form";
-import { SyncSettingsForm } from "./sync-form";
-import { TseSettingsForm } from "./tse-form";
 import { UiSettingsForm } from "./ui-form";
 
 const FORMS: Record<SettingsSectionId, ComponentType<CustomerDisplaySettingsFormProps>> = {

@@ -1,12 +1,12 @@
 import { use, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
+import { errorMessage } from "../../platform/values";
 import { getUiSettings, saveUiSettings, TILE_SIZE_PRESETS, type TileSize } from "../../storage/settings/ui";
-import { errorMessage } from "../../tse/values";
+import { FormHeading } from "../widgets/form-heading";
 import { SegmentedButtons } from "../widgets/kit";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
-import { FormHeading } from "./form-heading";
+import { useMessage } from "../widgets/use-message";
 import { UiTheme } from "./ui-theme";
-import { useMessage } from "./use-message";
 
 const TILE_SIZES = Object.keys(TILE_SIZE_PRESETS) as TileSize[];
 

@@ -5,12 +5,12 @@ import { getCustomTheme, setCustomTheme } from "../../storage/settings/custom";
 import { CUSTOM_THEME, saveUiSettings } from "../../storage/settings/ui";
 import { AppDialog } from "../widgets/app-dialog";
 import { AppDialogTitle } from "../widgets/app-dialog-title";
+import { FormHeading } from "../widgets/form-heading";
 import { SegmentedButtons } from "../widgets/kit";
 import { downloadStored, downloadTemplate, THEME_FILES, uploadFile } from "./custom-file-actions";
 import { CustomSettingsTransfer } from "./custom-settings-transfer";
 import { CustomThemeColorEditor } from "./custom-theme-color-editor";
 import type { CustomPalette } from "./custom-theme-colors";
-import { FormHeading } from "./form-heading";
 
 const LABEL_KEYS: Record<ThemeMode, string> = {
   dark: "ui.themeDark",

@@ -6,8 +6,8 @@ import {
   IconButton as KitIconButton,
   Text,
 } from "react-native-paper";
-import { Icon, type IconName } from "./icons";
-import { useAppTheme } from "./kit-theme";
+import { Icon, type IconName } from "../../i18n/icons";
+import { useAppTheme } from "../../i18n/kit-theme";
 
 export interface ButtonProps extends Omit<ComponentProps<typeof KitButton>, "icon" | "theme"> {
   icon?: IconName;

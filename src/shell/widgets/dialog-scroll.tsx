@@ -1,7 +1,7 @@
 import { type PointerEvent, type ReactNode, useRef, useState } from "react";
 import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { useAppTheme } from "../../i18n/kit-theme";
 import { getScrollbarMetrics } from "./dialog-layout";
-import { useAppTheme } from "./kit-theme";
 
 export interface DialogScrollProps {
   children: ReactNode;

@@ -5,7 +5,7 @@ export {
   Surface,
   Text,
 } from "react-native-paper";
+export * from "../../i18n/icons";
+export * from "../../i18n/kit-theme";
 export * from "./buttons";
 export * from "./dialog-actions";
-export * from "./icons";
-export * from "./kit-theme";

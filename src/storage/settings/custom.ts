@@ -1,5 +1,5 @@
+import { isRecord, parseJson } from "../../platform/values";
 import { CUSTOM_LANGUAGE_KEY, CUSTOM_THEME_KEY, getSetting, saveSettings } from "../settings-store";
-import { isRecord, parseJson } from "./values";
 
 /** The user's own translation catalog; null when none is stored. */
 export function getCustomLanguage(): Record<string, unknown> | null {

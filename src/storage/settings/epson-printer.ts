@@ -1,4 +1,4 @@
-import { isRecord } from "./values";
+import { isRecord } from "../../platform/values";
 
 export type PrinterTransport = "network" | "ble" | "usb";
 

@@ -1,3 +1,4 @@
+import { parseJson } from "../../platform/values";
 import { getSetting, PRINTER_KEYS, type SettingEntry, saveSettings } from "../settings-store";
 import { isInShowroomScene } from "../showroom";
 import { isCustomerDisplayMode } from "./customer-display";
@@ -12,7 +13,7 @@ import {
   normalizePrinterTransport,
   toUsbTarget,
 } from "./epson-printer";
-import { type Given, isBlank, parseJson, toTrimmedText } from "./values";
+import { type Given, isBlank, toTrimmedText } from "./values";
 
 export * from "./epson-printer";
 export * from "./zpl-printer";

@@ -14,16 +14,3 @@ export function toTrimmedText(value: string | null | undefined): string | undefi
 export function isBlank(value: string | null | undefined): boolean {
   return !value?.trim();
 }
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-/** Undefined for text that is no JSON: stored settings may come from an import. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

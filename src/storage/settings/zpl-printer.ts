@@ -1,6 +1,6 @@
+import { isRecord, parseJson } from "../../platform/values";
 import { getSetting, PRINTER_KEYS, saveSettings } from "../settings-store";
 import { pick, toText } from "./epson-printer";
-import { isRecord, parseJson } from "./values";
 
 export const ZPL_TRANSPORTS = ["ble", "tcp", "usb"] as const;
 const DEFAULT_ZPL_PORT = 9100;

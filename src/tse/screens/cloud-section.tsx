@@ -1,14 +1,14 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { FormCard } from "../../shell/settings/form-card";
-import { FormHeading } from "../../shell/settings/form-heading";
+import { FormCard } from "../../shell/widgets/form-card";
+import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button, useAppTheme } from "../../shell/widgets/kit";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { maskSecret } from "../display-texts";
-import type { TseEditorState, TseSettingsEditor } from "../settings-editor";
 import { TseCertificateBlock } from "./certificate-block";
 import { ErrorText } from "./error-text";
 import { OpenTransactionsBlock } from "./open-transactions";
+import type { TseEditorState, TseSettingsEditor } from "./settings-editor";
 import { TseEntry } from "./tse-entry";
 
 export interface TseSectionProps {

@@ -1,14 +1,14 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { FormCard } from "../../shell/settings/form-card";
-import { FormHeading } from "../../shell/settings/form-heading";
+import { errorMessage } from "../../platform/values";
 import { AppTextInput } from "../../shell/widgets/app-text-input";
+import { FormCard } from "../../shell/widgets/form-card";
+import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button, Divider } from "../../shell/widgets/kit";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import type { CustomTseSignatureResult } from "../custom-signature";
 import { signCustomTseProcess } from "../service";
-import { errorMessage } from "../values";
 import { ErrorText } from "./error-text";
 
 export interface TseCustomSignatureSectionProps {

@@ -2,8 +2,8 @@ import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { formatBytes } from "../display-texts";
+import { formatIsoDateOnly } from "../registration/tax-registration-data";
 import type { TseStatus } from "../status";
-import { formatIsoDateOnly } from "../tax-registration-data";
 import { TseCertificateBlock } from "./certificate-block";
 
 const STATE_KEYS: Record<string, string> = {

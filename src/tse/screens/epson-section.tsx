@@ -1,18 +1,18 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { FormCard } from "../../shell/settings/form-card";
-import { FormHeading } from "../../shell/settings/form-heading";
+import { FormCard } from "../../shell/widgets/form-card";
+import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button, Divider, Text, useAppTheme } from "../../shell/widgets/kit";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { isUsbTarget } from "../../storage/settings/printer";
 import { DEFAULT_EPSON_TSE_PORT, toTseHost } from "../../storage/settings/tse";
 import { maskSecret } from "../display-texts";
-import { isEpsonTseActive, type TseEditorState } from "../settings-editor";
 import type { TseSectionProps } from "./cloud-section";
 import { EpsonIdentityDetails } from "./epson-identity";
 import { ErrorText } from "./error-text";
 import { OpenTransactionsBlock } from "./open-transactions";
+import { isEpsonTseActive, type TseEditorState } from "./settings-editor";
 import { TseEntry } from "./tse-entry";
 
 export function EpsonSection({ editor, state }: TseSectionProps) {

@@ -1,13 +1,13 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
+import { errorMessage, toText } from "../../platform/values";
 import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
 import { formatOpenTransaction } from "../display-texts";
 import { refreshTseStatus } from "../service";
 import { finalizeOpenTseTransactionWithZero } from "../signing-backfill";
 import type { TseStatus } from "../status";
 import type { OpenTseTransaction } from "../types";
-import { errorMessage, toText } from "../values";
 import { ErrorText } from "./error-text";
 
 export interface OpenTseTransactionListProps {

@@ -7,10 +7,10 @@ import { Button, useAppTheme } from "../../shell/widgets/kit";
 import { PosDialog } from "../../shell/widgets/pos-dialog";
 import { buildTwoColumnDialogBodies, PosDialogTwoColumnBody } from "../../shell/widgets/pos-dialog-two-column-body";
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
-import { RECEIPT_BITMAP_WIDTH } from "../bitmap";
-import type { TseTaxRegistrationBitmap } from "../registration-bitmap";
-import { canShareSheet, TaxRegistrationDraft, type TaxRegistrationSubject } from "../tax-registration-draft";
+import { RECEIPT_BITMAP_WIDTH } from "../registration/bitmap";
+import type { TseTaxRegistrationBitmap } from "../registration/registration-bitmap";
 import { TaxRegistrationControls } from "./tax-registration-controls";
+import { canShareSheet, TaxRegistrationDraft, type TaxRegistrationSubject } from "./tax-registration-draft";
 
 export interface TseTaxRegistrationDialogProps extends TaxRegistrationSubject {
   visible: boolean;

@@ -2,7 +2,7 @@ import { use } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
-import type { TseEditorState, TseEntryName, TseSettingsEditor } from "../settings-editor";
+import type { TseEditorState, TseEntryName, TseSettingsEditor } from "./settings-editor";
 
 const TEXT: TextInputProps = { autoCapitalize: "none", autoCorrect: false };
 const PORT: TextInputProps = { keyboardType: "number-pad" };

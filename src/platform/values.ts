@@ -1,0 +1,40 @@
+/** Values whose type is not certain: stored texts, answers of servers and devices, whatever was thrown. */
+
+export type JsonRecord = Record<string, unknown>;
+
+export function toRecord(value: unknown): JsonRecord {
+  return isRecord(value) ? value : {};
+}
+
+/** Missing and null read as empty, everything else as its text. */
+export function toText(value: unknown): string {
+  return value === undefined || value === null ? "" : String(value);
+}
+
+export function toNumberOrNull(value: unknown): number | null {
+  if (value === undefined || value === null || value === "") return null;
+  const number = Number(value);
+  return Number.isFinite(number) ? number : null;
+}
+
+export function errorMessage(error: unknown, fallback = ""): string {
+  const message = error instanceof Error ? error.message : toText(error);
+  return message || fallback;
+}
+
+export function trimmedText(value: unknown): string {
+  return toText(value).trim();
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** Undefined for text that is no JSON: stored settings may come from an import. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,97 @@
+import { use, useEffect, useState } from "react";
+import { Image, StyleSheet, View } from "react-native";
+import { LocaleContext } from "../../i18n/providers";
+import {
+  RECEIPT_BITMAP_WIDTH,
+  type ReceiptRenderRequest,
+  type ReceiptRenderResult,
+  renderPaidReceipt,
+  renderReceiptBitmap,
+  toReceiptRenderError,
+} from "../../printing/receipt-render";
+import type { Receipt } from "../../sales/types";
+import { ActivityIndicator, Text } from "../../shell/widgets/kit";
+
+export interface EscPosReceiptPreviewProps {
+  /** Ready to render, from another till; the other data are then not needed. */
+  renderRequest?: ReceiptRenderRequest;
+  receipt?: Receipt;
+  payment?: object | null;
+  baseInfo?: object;
+  /** Of the printer's dots. */
+  scale?: number;
+}
+
+const getMargin = (scale: number) => Math.round(20 * scale);
+
+/** A receipt as the printer would put it on paper. */
+export function EscPosReceiptPreview({ renderRequest, receipt, scale = 1, ...given }: EscPosReceiptPreviewProps) {
+  const { t } = use(LocaleContext);
+  const { payment, baseInfo } = given;
+  const [image, setImage] = useState<ReceiptRenderResult | null>(null);
+  const [notice, setNotice] = useState("");
+  const [isLoading, setIsLoading] = useState(true);
+
+  // With the signatures comes the fiscal QR code; other changes of the receipt don't reach the paper.
+  const [startedBy, finishedBy] = [receipt?.tseStart?.signatureValue, receipt?.tseFinish?.signatureValue];
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    let isLatest = true;
+    const render = async () => {
+      if (renderRequest) return renderPaidReceipt(renderRequest);
+      return receipt ? renderReceiptBitmap({ receipt, payment, baseInfo }) : null;
+    };
+    const show = (result: ReceiptRenderResult | null, text: string) => {
+      if (!isLatest) return;
+      setImage(result);
+      setNotice(text);
+      setIsLoading(false);
+    };
+    setIsLoading(true);
+    render().then(
+      (result) => show(result, result?.tseQrStatus === "ok" ? "" : (result?.tseQrStatus ?? "")),
+      (failure) => {
+        const error = toReceiptRenderError(failure);
+        console.error("EscPosReceiptPreview render failed:", error);
+        show(null, t("print.tseQr.receiptRenderFailed", { message: error.message }));
+      },
+    );
+    return () => {
+      isLatest = false;
+    };
+  }, [renderRequest, payment, baseInfo, receipt?.id, startedBy, finishedBy]);
+
+  const width = (image?.width || RECEIPT_BITMAP_WIDTH) * scale;
+  const margin = getMargin(scale);
+  const noticeText = notice !== "" && (
+    <Text selectable style={styles.notice}>
+      {notice}
+    </Text>
+  );
+  if (isLoading) {
+    return (
+      <View style={[styles.paper, styles.loading, { width: width + 2 * margin }]}>
+        <ActivityIndicator accessibilityLabel={t("common.loading", "Loading")} />
+      </View>
+    );
+  }
+  if (image?.dataUrl) {
+    return (
+      <View style={styles.column}>
+        <View style={[styles.paper, { padding: margin }]}>
+          <Image source={{ uri: image.dataUrl }} style={{ width, height: image.height * scale }} resizeMode="stretch" />
+        </View>
+        {noticeText}
+      </View>
+    );
+  }
+  return noticeText && <View style={[styles.paper, styles.failed, { width: width + 2 * margin }]}>{noticeText}</View>;
+}
+
+const styles = StyleSheet.create({
+  column: { alignItems: "center" },
+  paper: { backgroundColor: "#fff", maxWidth: "100%" },
+  loading: { minHeight: 120, alignItems: "center", justifyContent: "center" },
+  failed: { minHeight: 48, padding: 12 },
+  notice: { marginTop: 8, fontSize: 12, color: "#b00020", textAlign: "center" },
+});

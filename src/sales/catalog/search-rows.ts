@@ -1,0 +1,112 @@
+import type { SqlRow } from "../../platform/sqlite";
+import { initDatabase } from "../../storage/database";
+import { toNumber } from "../money";
+import { type CatalogChange, onCatalogStored } from "./catalog-changes";
+import { asText, isVariant, PRODUCT_ITEM_COLUMNS, toPictureWish } from "./catalog-items";
+import { locatePictures } from "./picture-uris";
+
+/**
+ * All products, kept in the page: reading ten thousand of them takes longer than a key press may.
+ * After a change only the rows that changed are read again, so that typing stays quick while the shop syncs.
+ */
+
+export interface SearchableProduct {
+  row: SqlRow;
+  name: string;
+  /** The searched text. */
+  haystack: string;
+}
+
+/** Some 10 ms of reading. */
+const SLICE_ROWS = 500;
+const SELECT_CHANGED = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products
+  WHERE id IN (SELECT value FROM json_each(?))`;
+
+const products = new Map<string, SearchableProduct>();
+/** The same by name, parents with the statistics of their variants; null when it must be made anew. */
+let sorted: SearchableProduct[] | null = null;
+/** Ids still to be read. */
+let outdated: Set<string> | "all" = "all";
+/** How many of the sorted ones have their picture located. */
+let locatedCount = 0;
+
+onCatalogStored((change: CatalogChange) => {
+  locatedCount = 0;
+  if (change === "all") outdated = "all";
+  else if (outdated !== "all") for (const id of change) outdated.add(id);
+});
+
+function catalogProductHaystack(row: Readonly<Record<string, unknown>>): string {
+  return `${asText(row.name)} ${asText(row.sku)} ${asText(row.barcode)} ${asText(row.variants)}`.toLowerCase();
+}
+
+/**
+ * Reads the next part of the catalog ahead of the first search, then which pictures its results will show, and tells
+ * whether more is left. For idle moments; a search in between reads the rest at once.
+ */
+export function prepareCatalogSearch(): boolean {
+  readOutdated(SLICE_ROWS);
+  if (listOutdated().size > 0) return true;
+  const all = getSearchableProducts();
+  const part = all.slice(locatedCount, locatedCount + SLICE_ROWS);
+  locatePictures(part.map(({ row }) => toPictureWish(row)));
+  locatedCount += part.length;
+  return locatedCount < all.length;
+}
+
+export function getSearchableProducts(): readonly SearchableProduct[] {
+  readOutdated(Number.POSITIVE_INFINITY);
+  if (!sorted) {
+    sorted = [...products.values()].sort(byName);
+    addVariantStatistics(sorted);
+  }
+  return sorted;
+}
+
+function listOutdated(): Set<string> {
+  if (outdated === "all") {
+    // By name, so that the map is nearly in order and sorting it again takes no time.
+    const { rows } = initDatabase().execute("SELECT id FROM products ORDER BY name");
+    outdated = new Set(rows._array.map(({ id }) => asText(id)));
+    products.clear();
+    sorted = null;
+  }
+  return outdated;
+}
+
+function readOutdated(maxRows: number): void {
+  const waiting = listOutdated();
+  if (waiting.size === 0) return;
+  const ids = [...waiting].slice(0, maxRows);
+  const { rows } = initDatabase().execute(SELECT_CHANGED, [JSON.stringify(ids)]);
+  const found = new Map(rows._array.map((row) => [asText(row.id), row]));
+  for (const id of ids) {
+    const row = found.get(id);
+    if (row) products.set(id, { row, name: asText(row.name), haystack: catalogProductHaystack(row) });
+    else products.delete(id);
+    waiting.delete(id);
+  }
+  sorted = null;
+}
+
+/** As SQLite orders the other listings: capitals before small letters. */
+function byName(a: SearchableProduct, b: SearchableProduct): number {
+  return a.name < b.name ? -1 : Number(a.name > b.name);
+}
+
+function addVariantStatistics(all: readonly SearchableProduct[]): void {
+  const prices = new Map<string, number[]>();
+  for (const { row } of all) {
+    if (!isVariant(row)) continue;
+    const parentId = asText(row.parent);
+    const siblings = prices.get(parentId);
+    if (siblings) siblings.push(toNumber(row.price));
+    else prices.set(parentId, [toNumber(row.price)]);
+  }
+  for (const { row } of all) {
+    const variants = prices.get(asText(row.id));
+    row.variant_count = variants?.length ?? 0;
+    row.variant_min_price = variants ? Math.min(...variants) : null;
+    row.variant_max_price = variants ? Math.max(...variants) : null;
+  }
+}

@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { https } from "../../../host/modules/https";
+import { type CloudTsePeer, startCloudTse } from "../../../peers/cloud-tse";
+import { setDeployment } from "../../platform/deployment";
+import { getPlatform, installPlatform } from "../../platform/platform";
+import { getTseSettings, saveTseSettings } from "../../storage/settings/tse";
+import { openSignableReceipt, sell } from "../../testing/tse-peers";
+import { isTseNotOpenTransactionError, retryReceiptTseFinish } from "../receipt-signing";
+import { type BindRequest, pairWithTseServer } from "./cloud-binding";
+import {
+  exportCloudTseTar,
+  fetchTseInfo,
+  fetchTssDetails,
+  finishTseTransaction,
+  startTseTransaction,
+} from "./cloud-client";
+
+let peer: CloudTsePeer;
+let binding: BindRequest;
+let logged: string[];
+
+beforeEach(async () => {
+  logged = [];
+  for (const method of ["log", "warn", "error"] as const) {
+    vi.spyOn(console, method).mockImplementation((...args) => void logged.push(args.map(String).join(" ")));
+  }
+  peer = await startCloudTse();
+  installPlatform({ ...getPlatform(), https });
+  setDeployment({ tseCaCertificate: peer.caCertificate });
+  const { hostname, port } = new URL(peer.url);
+  binding = { serverHost: hostname, serverPort: port, bindPin: peer.bindPin, cashRegisterId: "KASSE-1" };
+  saveTseSettings({ tseMode: "cloud", ...binding, authToken: (await pairWithTseServer(binding)).authToken });
+});
+
+afterEach(async () => {
+  await peer.close();
+  vi.restoreAllMocks();
+});
+
+const countBinds = () => peer.requests.filter(({ path }) => path === "/oauth/token").length;
+
+test("requests refused at the same time share one new binding, and no log line tells a secret", async () => {
+  const old = getTseSettings();
+  peer.expireTokens();
+  peer.setFaults({ delayMs: 20 });
+  await Promise.all([fetchTssDetails(old), fetchTseInfo(old), startTseTransaction(old, "KASSE-1", "R-1")]);
+  expect(countBinds()).toBe(2);
+  const { authToken } = getTseSettings();
+  expect(authToken).not.toBe(old.authToken);
+  const log = logged.join("\n");
+  expect(log).toContain("externalTransactionId");
+  for (const secret of [authToken, old.authToken, peer.bindPin]) expect(log).not.toContain(secret);
+});
+
+test("a token that arrives after the user has unbound the till is dropped", async () => {
+  const bound = getTseSettings();
+  peer.expireTokens();
+  peer.setFaults({ delayMs: 50 });
+  const request = fetchTssDetails(bound);
+  await vi.waitFor(() => expect(countBinds()).toBe(2));
+  saveTseSettings({ authToken: "" });
+  await expect(request).rejects.toThrow("Not bound to TSE.");
+  expect(getTseSettings().authToken).toBe("");
+});
+
+test("the new token never goes to a server that the till has left", async () => {
+  const other = await startCloudTse();
+  const left = { ...getTseSettings(), serverPort: new URL(other.url).port };
+  setDeployment({ tseCaCertificate: other.caCertificate });
+  await expect(fetchTssDetails(left)).rejects.toThrow("The token is unknown or has expired");
+  expect(other.requests).toHaveLength(1);
+  await other.close();
+});
+
+test.each<[Partial<BindRequest>, string]>([
+  [{ bindPin: " " }, "PIN"],
+  [{ cashRegisterId: "" }, "Kassen-Seriennummer"],
+  [{ bindPin: "wrong" }, "Cash register id or PIN is wrong"],
+  [{ serverPort: "1" }, "Network error talking to TSE"],
+])("binding with %o fails with a reason", async (change, reason) => {
+  await expect(pairWithTseServer({ ...binding, ...change })).rejects.toThrow(reason);
+});
+
+test("a transaction that the service doesn't hold is told apart from other failures", async () => {
+  const failure = await finishTseTransaction(getTseSettings(), "KASSE-1", "77", {}).catch((error) => error);
+  expect(isTseNotOpenTransactionError(failure)).toBe(true);
+  peer.setFaults({ failStatus: 500 });
+  const outage = await finishTseTransaction(getTseSettings(), "KASSE-1", "77", {}).catch((error) => error);
+  expect(isTseNotOpenTransactionError(outage)).toBe(false);
+});
+
+test("a page that stands in for the service passes for no signature", async () => {
+  const receipt = await openSignableReceipt();
+  peer.setFaults({ failStatus: 200, times: 1 });
+  expect((await sell(receipt)).tseFinish).toBeNull();
+  expect((await retryReceiptTseFinish(receipt.id)).tseFinish?.signatureValue).toBeTruthy();
+});
+
+test("an answer that stalls after its head ends at the time limit", async () => {
+  peer.setMishap("stall");
+  installPlatform({ ...getPlatform(), https: { ...https, request: (it) => https.request({ ...it, timeoutMs: 100 }) } });
+  await expect(fetchTssDetails(getTseSettings())).rejects.toThrow("TSE request timed out after 15s");
+  installPlatform({
+    ...getPlatform(),
+    https: { ...https, request: (it) => https.request({ ...it, idleTimeoutMs: 100 }) },
+  });
+  await expect(exportCloudTseTar(getTseSettings())).rejects.toThrow("TSE request timed out after 15s");
+});

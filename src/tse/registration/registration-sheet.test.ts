@@ -1,0 +1,103 @@
+import { decode } from "fast-png";
+import { beforeEach, expect, test } from "vitest";
+import { createOpenReceipt } from "../../sales/receipt-lifecycle";
+import { resetTill, writeColumns } from "../../sales/testing";
+import { base64ToBytes } from "../../storage/bytes";
+import { fontAData, fontBData, grayscaleToDataUrl, unicodeToCp437 } from "./bitmap";
+import { buildTseTaxRegistrationBitmap } from "./registration-bitmap";
+import { buildTseTaxRegistrationRows, buildTseTaxRegistrationText } from "./registration-sheet";
+import {
+  collectTseTaxRegistrationData,
+  getEarliestReceiptDate,
+  type TseTaxRegistrationSources,
+} from "./tax-registration-data";
+import { wrapText } from "./wrap-text";
+
+beforeEach(resetTill);
+
+const collect = (sources: TseTaxRegistrationSources = {}) =>
+  collectTseTaxRegistrationData({ baseInfo: {}, tseSettings: {}, tseStatus: {}, printerSettings: {}, ...sources });
+
+test("an empty till is reported with everything that is missing", () => {
+  const data = collect({
+    now: new Date(2025, 0, 31, 9, 5),
+    overrides: { deviceCount: " ", filingType: "Deregistration" },
+  });
+  expect(data).toMatchObject({
+    generatedAt: "2025-01-31 09:05",
+    filingType: "registration",
+    system: { deviceCount: "1", model: "Kolvani Android-Kasse" },
+    tse: { formFactor: "Hardware-TSE (Drucker-TSE)", serialLines: [] },
+    missingFields: ["company", "revenueTaxId", "address", "cashRegisterId", "tseSerial"],
+  });
+});
+
+test.each<[TseTaxRegistrationSources, object]>([
+  [{ tseStatus: { source: "none" }, tseSettings: { authToken: "x" } }, { formFactor: "Cloud-TSE" }],
+  [{ tseStatus: { source: "epson", epsonHost: "usb:1" } }, { formFactor: "Hardware-TSE (Drucker-TSE / USB)" }],
+  [
+    { tseStatus: { bsiCertId: "BSI-1" }, overrides: { bsiCertId: "" } },
+    { bsiCertId: "", detectedBsiCertId: "BSI-1" },
+  ],
+  [{ tseStatus: { serial: " ab cd1234567 " } }, { serialLines: ["abcd1234 567"] }],
+  [{ tseStatus: { brand: "Maker", vendorType: "TSE1" } }, { vendor: "Maker / TSE1" }],
+])("TSE facts from %o", (sources, tse) => {
+  expect(collect(sources).tse).toMatchObject(tse);
+});
+
+test("the first day of business is that of the oldest completed receipt", () => {
+  expect(getEarliestReceiptDate()).toBe("");
+  writeColumns(createOpenReceipt().id, { created_at: "2024-01-01T10:00:00.000Z" });
+  writeColumns(createOpenReceipt().id, { created_at: "2024-05-01T10:00:00.000Z", status: "paid" });
+  expect(getEarliestReceiptDate()).toBe("2024-05-01");
+});
+
+test.each<[string, number, string[]]>([
+  ["  ", 5, [""]],
+  ["  ab", 5, ["  ab"]],
+  ["  ab cde fg", 6, ["ab cde", "fg"]],
+  ["abcdefghijkl mn", 5, ["abcde", "fghij", "kl mn"]],
+  ["a\r\n\r\nb", 5, ["a", "", "b"]],
+])("%j wraps at %i columns", (text, columns, lines) => {
+  expect(wrapText(text, columns)).toEqual(lines);
+});
+
+test("fields that don't fit on a line put their label above it", () => {
+  const rows = buildTseTaxRegistrationRows(collect({ tseStatus: { serial: "AB12".repeat(16) } }));
+  const rowAfter = (text: string) => rows[rows.findIndex((row) => row.text === text) + 1];
+  expect(rows.map(({ text }) => text)).toContain(`Unternehmen: ${"_".repeat(28)}`);
+  expect(rowAfter("BSI-Zertifizierungs-ID:")).toMatchObject({ text: `  ${"_".repeat(28)}`, font: "A", gapAfter: 5 });
+  expect(rows.filter(({ text }) => text === `  ${Array(4).fill("AB12AB12").join(" ")}`)).toHaveLength(2);
+  expect(rows.filter(({ text }) => text === "=".repeat(46))).toHaveLength(2);
+});
+
+test("the bitmap holds the drawn lines; narrow paper cuts them off", () => {
+  const data = collect({ overrides: { filingType: "deregistration" } });
+  const { dataUrl, width, height, rows } = buildTseTaxRegistrationBitmap(data);
+  const image = decode(base64ToBytes(dataUrl.split(",")[1]));
+  expect([image.width, image.height]).toEqual([width, height]);
+  expect(buildTseTaxRegistrationText(data).split("\n")).toHaveLength(rows.length);
+  // The headline starts with a D: centred, below the top margin, and twice as tall as its font.
+  const inkedLines = Array.from({ length: 64 }, (_, y) =>
+    image.data.subarray(y * width, (y + 1) * width).indexOf(0),
+  ).flatMap((x, y) => (x < 0 ? [] : [{ x, y }]));
+  expect(inkedLines[0]!.y).toBeGreaterThanOrEqual(16);
+  expect(Math.min(...inkedLines.map(({ x }) => x))).toBe(145);
+  expect(buildTseTaxRegistrationBitmap(data, { width: 100 }).width).toBe(100);
+});
+
+test("text maps to the printer's code page, and missing pixels are paper", () => {
+  expect("AÄöß–…→\tç€😀".split("").map((unit) => unicodeToCp437(unit.charCodeAt(0)))).toEqual([
+    0x41, 0x8e, 0x94, 0xe1, 0x2d, 0x2e, 0x1a, 0x3f, 0x87, 0x100, 0x3f, 0x3f,
+  ]);
+  for (const letter of "ÇñłŁšŽőřğİșØþĳ") {
+    const glyph = unicodeToCp437(letter.charCodeAt(0));
+    expect(fontAData.subarray(glyph * 48, (glyph + 1) * 48).some(Boolean)).toBe(true);
+    expect(fontBData.subarray(glyph * 32, (glyph + 1) * 32).some(Boolean)).toBe(true);
+  }
+  for (const blank of [0x00, 0x20, 0xff]) {
+    expect(fontAData.subarray(blank * 48, (blank + 1) * 48).some(Boolean)).toBe(false);
+  }
+  const png = decode(base64ToBytes(grayscaleToDataUrl(Uint8Array.of(0, 7), 2, 2).split(",")[1]));
+  expect([...png.data]).toEqual([0, 7, 255, 255]);
+});

@@ -1,0 +1,378 @@
+import { enqueueTseTarS3Backup } from "../../backup/service";
+import { t } from "../../i18n";
+import { downloadBase64ChunksFile } from "../../i18n/custom-files";
+import { getDeployment } from "../../platform/deployment";
+import { FILE_SAVE_CANCELLED } from "../../platform/settings-file";
+import { errorMessage, toRecord } from "../../platform/values";
+import { type EpsonPrinterConfig, getPrinterSettings, isUsbTarget } from "../../storage/settings/printer";
+import {
+  getTsePrinterHost,
+  getTseSettings,
+  isTseCapablePrinter,
+  saveTseSettings,
+  type TseSettings,
+  toTseHost,
+} from "../../storage/settings/tse";
+import { StateHolder } from "../../storage/state-holder";
+import { combineBase64Chunks } from "../archive";
+import { isValidTseBindPin, pairWithTseServer } from "../cloud/cloud-binding";
+import { formatBytes } from "../display-texts";
+import { explainTseFailure } from "../failure-texts";
+import {
+  activateEpsonTse,
+  disconnectEpsonTse,
+  exportEpsonTseTar,
+  getTseStatus,
+  onTseStatusChange,
+  probePrinterTse,
+  refreshTseStatus,
+  restartTseService,
+  syncEpsonTseTime,
+} from "../service";
+import type { TseStatus } from "../status";
+
+const ENTRY_NAMES = [
+  "serverHost",
+  "serverPort",
+  "bindPin",
+  "cashRegisterId",
+  "epsonPort",
+  "epsonSecretKey",
+  "epsonPuk",
+  "epsonAdminPin",
+  "epsonTimeAdminPin",
+] as const;
+const CLOUD_ENTRIES: readonly TseEntryName[] = ["serverHost", "serverPort", "bindPin", "cashRegisterId"];
+
+export type TseEntryName = (typeof ENTRY_NAMES)[number];
+export type TseEntries = Record<TseEntryName, string>;
+
+type BusyFlag =
+  | "saving"
+  | "unpairing"
+  | "epsonProbing"
+  | "epsonActivating"
+  | "epsonDisconnecting"
+  | "epsonSyncingTime"
+  | "epsonExportingTar";
+
+export interface TseEditorState extends Record<BusyFlag, boolean> {
+  tseMode: TseSettings["tseMode"];
+  /** The printers that can hold a TSE. */
+  networkPrinters: EpsonPrinterConfig[];
+  epsonPrinterId: string;
+  /** Address of that printer; a USB printer's begins with "USB:". */
+  printerIp: string;
+  authToken: string;
+  epsonEnabled: boolean;
+  entries: TseEntries;
+  saved: TseEntries;
+  entryErrors: Partial<TseEntries>;
+  pairError: string;
+  epsonError: string;
+  tseStatus: TseStatus;
+  snackbar: string;
+  lastTarExportLocation: string;
+}
+
+function readEntries(settings: TseSettings): TseEntries {
+  return Object.fromEntries(ENTRY_NAMES.map((name) => [name, settings[name]])) as TseEntries;
+}
+
+function trimAll(entries: TseEntries): TseEntries {
+  return Object.fromEntries(ENTRY_NAMES.map((name) => [name, entries[name].trim()])) as TseEntries;
+}
+
+function isValidPort(text: string): boolean {
+  return /^\d+$/.test(text.trim()) && Number(text) >= 1 && Number(text) <= 65535;
+}
+
+export function isCloudTseBound({ authToken }: Pick<TseEditorState, "authToken">): boolean {
+  return authToken.trim() !== "";
+}
+
+/** Goes by what is stored: a half-typed field neither ends nor begins the use of a TSE. */
+export function isEpsonTseActive({ epsonEnabled, printerIp, saved }: TseEditorState): boolean {
+  return epsonEnabled && [printerIp, saved.cashRegisterId, saved.epsonTimeAdminPin].every((value) => value.trim());
+}
+
+/** What the TSE settings form knows and does. */
+export class TseSettingsEditor extends StateHolder<TseEditorState> {
+  constructor() {
+    const entries = readEntries(getTseSettings());
+    super({
+      tseMode: "",
+      networkPrinters: [],
+      epsonPrinterId: "",
+      printerIp: "",
+      authToken: "",
+      epsonEnabled: false,
+      entries,
+      saved: entries,
+      entryErrors: {},
+      pairError: "",
+      epsonError: "",
+      tseStatus: getTseStatus(),
+      snackbar: "",
+      lastTarExportLocation: "",
+      saving: false,
+      unpairing: false,
+      epsonProbing: false,
+      epsonActivating: false,
+      epsonDisconnecting: false,
+      epsonSyncingTime: false,
+      epsonExportingTar: false,
+    });
+    this.loadSavedSettings();
+  }
+
+  /** Follows the TSE's status until the answer is called. */
+  readonly show = (): (() => void) => {
+    const stop = onTseStatusChange((tseStatus) => this.setState({ tseStatus }));
+    const { authToken, printerIp } = this.getState();
+    if (authToken.trim() || printerIp) this.refreshStatus();
+    return stop;
+  };
+
+  readonly refreshStatus = (): void => {
+    refreshTseStatus().catch(() => {});
+  };
+
+  /** What is on display stays, so a failure would pass unnoticed. */
+  readonly onRefreshStatus = async (): Promise<void> => {
+    try {
+      await refreshTseStatus();
+    } catch (error) {
+      const message = errorMessage(error);
+      this.setState({ snackbar: explainTseFailure(message) || message });
+    }
+  };
+
+  readonly dismissSnackbar = (): void => this.setState({ snackbar: "" });
+
+  readonly changeEntry = (name: TseEntryName, text: string): void => {
+    const { entries, entryErrors, tseMode } = this.getState();
+    this.setState({
+      entries: { ...entries, [name]: text },
+      entryErrors: { ...entryErrors, [name]: "" },
+      [tseMode === "cloud" ? "pairError" : "epsonError"]: "",
+    });
+  };
+
+  loadSavedSettings(): void {
+    const stored = getTseSettings();
+    const printer = getPrinterSettings();
+    const networkPrinters = printer.printers.filter(isTseCapablePrinter);
+    // The engine asks the printer that the stored settings lead to, so that is the one to show.
+    const printerIp = getTsePrinterHost(stored, printer);
+    const chosen =
+      networkPrinters.find(({ id }) => id === stored.epsonPrinterId) ??
+      networkPrinters.find((each) => toTseHost(each) === printerIp);
+    const entries = readEntries(stored);
+    this.setState({
+      tseMode: stored.tseMode || (stored.authToken.trim() ? "cloud" : "epson"),
+      networkPrinters,
+      epsonPrinterId: chosen?.id ?? "",
+      printerIp,
+      authToken: stored.authToken,
+      epsonEnabled: stored.epsonEnabled,
+      entries,
+      saved: entries,
+    });
+  }
+
+  readonly onChangeTseMode = (tseMode: "cloud" | "epson"): void => {
+    this.store({ tseMode }, { tseMode });
+  };
+
+  readonly onSelectTsePrinter = (printer: EpsonPrinterConfig): void => {
+    const choice = { epsonPrinterId: printer.id };
+    this.store(choice, { ...choice, printerIp: toTseHost(printer), epsonError: "" });
+  };
+
+  readonly onSave = async (): Promise<void> => {
+    const { entries } = this.getState();
+    const isComplete = this.check({
+      serverPort: !isValidPort(entries.serverPort) && "tse.portError",
+      bindPin: !isValidTseBindPin(entries.bindPin) && "tse.bindPinError",
+      cashRegisterId: !entries.cashRegisterId.trim() && "tse.cashRegisterIdError",
+    });
+    if (!isComplete) return;
+    if (!entries.serverHost.trim()) {
+      this.setState({ pairError: t("tse.serverHostRequired") });
+      return;
+    }
+    this.setState({ pairError: "" });
+    await this.run(
+      "saving",
+      async () => {
+        const { authToken } = await pairWithTseServer(entries);
+        const trimmed = trimAll(entries);
+        const binding = Object.fromEntries(CLOUD_ENTRIES.map((name) => [name, trimmed[name]]));
+        saveTseSettings({ ...binding, authToken });
+        const now = this.getState();
+        this.setState({
+          authToken,
+          pairError: "",
+          entries: { ...now.entries, ...binding },
+          saved: { ...now.saved, ...binding },
+        });
+        restartTseService();
+      },
+      (error) => this.setState({ pairError: errorMessage(error, t("tse.bindFailed")), snackbar: "" }),
+    );
+  };
+
+  /** Only the token goes; with the rest the till can be bound again. */
+  readonly onUnpair = (): void => {
+    this.setState({ unpairing: true });
+    try {
+      saveTseSettings({ authToken: "" });
+      restartTseService();
+      this.loadSavedSettings();
+      // Without a token, a till that never stored its choice would jump to the printer's TSE.
+      this.setState({ tseMode: "cloud", pairError: "" });
+    } catch (error) {
+      this.setState({ snackbar: errorMessage(error, t("tse.unbindFailed")) });
+    }
+    this.setState({ unpairing: false });
+  };
+
+  readonly onProbePrinterTse = async (): Promise<void> => {
+    const { printerIp, entries } = this.getState();
+    if (!printerIp) return;
+    this.setState({ epsonError: "" });
+    await this.run(
+      "epsonProbing",
+      () => probePrinterTse({ host: printerIp, port: entries.epsonPort }),
+      (error) => this.showEpsonError(error, ""),
+    );
+  };
+
+  readonly onActivateEpsonTse = async (): Promise<void> => {
+    const { entries, epsonPrinterId, printerIp, tseStatus } = this.getState();
+    const needsSetUp = tseStatus.tseInitializationState === "UNINITIALIZED";
+    const trimmed = trimAll(entries);
+    this.setState({ epsonError: "" });
+    const isComplete = this.check({
+      epsonPort: !isUsbTarget(printerIp) && !isValidPort(entries.epsonPort) && "tse.portError",
+      cashRegisterId: !trimmed.cashRegisterId && "tse.cashRegisterIdError",
+      epsonTimeAdminPin: !trimmed.epsonTimeAdminPin && "tse.epsonTimeAdminPinError",
+      epsonAdminPin: needsSetUp && !trimmed.epsonAdminPin && "tse.epsonAdminPinSetupError",
+      epsonPuk: needsSetUp && !trimmed.epsonPuk && "tse.epsonPukSetupError",
+    });
+    if (!isComplete) return;
+    await this.run(
+      "epsonActivating",
+      async () => {
+        const { cashRegisterId, epsonPort, epsonSecretKey, epsonPuk, epsonAdminPin, epsonTimeAdminPin } = trimmed;
+        await activateEpsonTse({
+          epsonPrinterId,
+          cashRegisterId,
+          epsonPort,
+          epsonSecretKey: epsonSecretKey || getDeployment().epsonTseSecretKey,
+          epsonPuk,
+          epsonAdminPin,
+          epsonTimeAdminPin,
+        });
+        this.loadSavedSettings();
+        this.setState({ epsonError: "", snackbar: t("tse.epsonActivated") });
+      },
+      (error) => this.showEpsonError(error, t("tse.epsonActivateFailed")),
+    );
+  };
+
+  readonly onDisconnectEpsonTse = async (): Promise<void> => {
+    this.setState({ epsonError: "" });
+    await this.run(
+      "epsonDisconnecting",
+      async () => {
+        await disconnectEpsonTse();
+        this.loadSavedSettings();
+        this.setState({ snackbar: t("tse.epsonDisconnected") });
+      },
+      (error) => this.setState({ snackbar: errorMessage(error, t("tse.unbindFailed")) }),
+    );
+  };
+
+  readonly onSyncEpsonTime = async (): Promise<void> => {
+    this.setState({ epsonError: "" });
+    await this.run(
+      "epsonSyncingTime",
+      async () => {
+        await syncEpsonTseTime();
+        this.setState({ snackbar: t("tse.epsonTimeSynced") });
+      },
+      (error) => this.showEpsonError(error, t("tse.epsonTimeSyncFailed")),
+    );
+  };
+
+  readonly onExportEpsonTar = async (): Promise<void> => {
+    if (!this.getState().entries.epsonAdminPin.trim()) {
+      this.setState({ epsonError: t("tse.epsonTarNeedsAdminPin") });
+      return;
+    }
+    this.setState({ epsonError: "" });
+    await this.run(
+      "epsonExportingTar",
+      async () => {
+        const { tarExportSize, chunks } = await exportEpsonTseTar({ deleteData: false });
+        await backUpTar(chunks, tarExportSize);
+        const proposedName = `epson-tse-export-${new Date().toISOString().replace(/[:.]/g, "-")}.tar`;
+        const file = await downloadBase64ChunksFile(chunks, proposedName, "application/x-tar", { savePicker: true });
+        const name = file.fileName || proposedName;
+        const location = file.savedToPublicDownloads ? `Downloads/${name}` : name;
+        const exported = t("tse.epsonTarExported", { size: formatBytes(tarExportSize) });
+        this.setState({ lastTarExportLocation: location, snackbar: `${exported} (${location})` });
+      },
+      (error) => {
+        if (toRecord(error).code === FILE_SAVE_CANCELLED) return;
+        console.error("[TseSettingsForm] Epson TAR export failed:", error);
+        this.showEpsonError(error, t("tse.epsonTarExportFailed"));
+      },
+    );
+  };
+
+  private showEpsonError(error: unknown, fallback: string): void {
+    this.setState({ epsonError: errorMessage(error, fallback || String(error)) });
+  }
+
+  /** Takes each entry's message key, or false where the entry is right. */
+  private check(messageKeys: { [Name in TseEntryName]?: string | false }): boolean {
+    const checked = Object.entries(messageKeys).map(([name, key]) => [name, key ? t(key) : ""]);
+    this.setState({ entryErrors: { ...this.getState().entryErrors, ...Object.fromEntries(checked) } });
+    return Object.values(messageKeys).every((key) => !key);
+  }
+
+  private store(settings: Parameters<typeof saveTseSettings>[0], changes: Partial<TseEditorState>): void {
+    try {
+      saveTseSettings(settings);
+      this.setState(changes);
+      restartTseService();
+    } catch (error) {
+      this.setState({ snackbar: errorMessage(error) });
+    }
+  }
+
+  private async run(flag: BusyFlag, work: () => Promise<unknown>, onFailure: (error: unknown) => void): Promise<void> {
+    if (this.getState()[flag]) return;
+    this.setState({ [flag]: true });
+    try {
+      await work();
+    } catch (error) {
+      onFailure(error);
+    } finally {
+      this.setState({ [flag]: false });
+    }
+  }
+}
+
+/** The user's own copy matters more: trouble with the backup doesn't stop the export. */
+async function backUpTar(chunks: string[], tarExportSize: number): Promise<void> {
+  try {
+    const { base64, byteLength } = await combineBase64Chunks(chunks);
+    enqueueTseTarS3Backup({ base64, byteLength: byteLength || tarExportSize, source: "epson" });
+  } catch {
+    // See above.
+  }
+}
