@@ -1,27 +1,5 @@
-import type { ReceiptRenderRequest } from "../printing/receipt-render";
 import type { Receipt } from "../sales/types";
-
-/** What the customer sees while paying. */
-export type CustomerDisplayCheckoutState = { receiptId: string; currency: string; total: number } & (
-  | {
-      mode: "cash";
-      amountGiven: number;
-      /** Null while the amount does not cover the total. */
-      change: number | null;
-    }
-  | {
-      mode: "card";
-      /** The customer may smooth the total. */
-      canModifyTotal: true;
-      processing: true;
-    }
-);
-
-export interface CustomerDisplayPaidReceiptState {
-  receiptId: string;
-  paymentMethod: string;
-  renderRequest: ReceiptRenderRequest;
-}
+import type { CustomerDisplayCheckoutState, CustomerDisplayPaidReceiptState } from "../storage/app-state";
 
 export interface MainDisplayState {
   receipt: Receipt | null;

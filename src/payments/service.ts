@@ -58,4 +58,4 @@ async function refuse(): Promise<never> {
   throw notConfigured();
 }
 
-registerSalesServices({ runCardCheckout: refuse, recheckCardPayment: refuse });
+registerSalesServices({ checkoutReceipt: refuse, recheckPendingReceipt: refuse });

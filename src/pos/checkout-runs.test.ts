@@ -37,7 +37,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   resetTill();
   payments = [];
-  registerSalesServices({ runCardCheckout: async (receipt, options) => takePayment(receipt, options) });
+  registerSalesServices({ checkoutReceipt: async (receipt, options) => takePayment(receipt, options) });
   vi.mocked(prepareReceiptForSmoothUpdate).mockImplementation(giveBack);
   vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(async (id) => giveBack(id));
   state = new PosState();
@@ -97,7 +97,7 @@ test.each<[name: string, interfere: (id: string) => void, shown: object]>([
   ],
   [
     "the new payment fails",
-    () => registerSalesServices({ runCardCheckout: () => Promise.reject(new Error("declined")) }),
+    () => registerSalesServices({ checkoutReceipt: () => Promise.reject(new Error("declined")) }),
     { activeReceipt: { status: "open", total: 11 }, snackbar: "declined" },
   ],
 ])("a total smoothed during a card payment never locks the receipt: %s", async (_name, interfere, shown) => {

@@ -1,12 +1,8 @@
-import {
-  type CustomerDisplayCheckoutState,
-  type CustomerDisplayPaidReceiptState,
-  type CustomerDisplayPosAction,
-  publishMainDisplayState,
-} from "../customer-display/service";
+import { type CustomerDisplayPosAction, publishMainDisplayState } from "../customer-display/service";
 import { buildReceiptRenderRequest, type ReceiptRenderRequest } from "../printing/receipt-render";
 import { receiptTotal, toNumber } from "../sales/money";
 import type { Receipt } from "../sales/types";
+import type { CustomerDisplayCheckoutState, CustomerDisplayPaidReceiptState } from "../storage/app-state";
 import type { CheckoutRuns } from "./checkout-runs";
 import type { PosBodyState, PosState } from "./pos-state";
 

@@ -57,7 +57,7 @@ test("a receipt put aside while the TSE signs its cash payment can't be paid twi
 test("a receipt whose card payment is pending can't be cancelled, but checked again", async () => {
   const { id } = openReceiptWith({ price: 8 });
   registerSalesServices({
-    runCardCheckout: (receipt, { onPollingStart }) => {
+    checkoutReceipt: (receipt, { onPollingStart }) => {
       startReceiptCheckout(receiptWriteArgs(receipt));
       onPollingStart?.(receipt.id);
       return new Promise(() => {});
@@ -100,12 +100,12 @@ test("reopening a receipt parks the one on the screen", () => {
 
 test("a cancelled receipt stays cancelled and is backed up although the TSE fails", async () => {
   const { id } = openReceiptWith({});
-  const enqueueReceiptBackup = vi.fn();
-  registerSalesServices({ finishTseTransaction: () => Promise.reject(new Error("no TSE")), enqueueReceiptBackup });
+  const enqueueReceiptS3Backup = vi.fn();
+  registerSalesServices({ finishTseTransaction: () => Promise.reject(new Error("no TSE")), enqueueReceiptS3Backup });
   vi.spyOn(console, "error").mockImplementationOnce(() => {});
   await receipts.start();
   await receipts.cancel();
-  expect(enqueueReceiptBackup).toHaveBeenCalledWith(expect.objectContaining({ id, status: "cancelled" }));
+  expect(enqueueReceiptS3Backup).toHaveBeenCalledWith(expect.objectContaining({ id, status: "cancelled" }));
   expect(state.get()).toMatchObject({ activeReceipt: null, snackbar: "TSE-Fehler" });
 });
 

@@ -197,7 +197,7 @@ export class ReceiptActions {
         .finishTseTransaction(id, "cash")
         .catch((error) => console.error("[TSE] Finish failed during cancel:", error));
       const stored = getReceipt(id) ?? cancelled;
-      services.enqueueReceiptBackup(stored);
+      services.enqueueReceiptS3Backup(stored);
       if (!stored.tseFinish) this.state.showMessage(t("receipt.tseError", "TSE Error"));
     } catch (error) {
       this.showError(error, t("pos.cannotCancelReceipt", "Cannot cancel receipt"));

@@ -131,7 +131,7 @@ test("checks come in their order and leave the receipt open", async () => {
 describe("card", () => {
   test("an aborted run lets go of the receipt at once and ends silently", async () => {
     const reader = pausedStep();
-    registerSalesServices({ runCardCheckout: () => reader.promise as never });
+    registerSalesServices({ checkoutReceipt: () => reader.promise as never });
     const receipt = openReceiptWith({});
     const screen = screenWith(receipt);
     const abort = new AbortController();
@@ -147,7 +147,7 @@ describe("card", () => {
   test("the reader may have paid another receipt than the one on the screen", async () => {
     const [shown, paid] = [openReceiptWith({}), openReceiptWith({})];
     registerSalesServices({
-      runCardCheckout: async (receipt, { onPollingStart }) => {
+      checkoutReceipt: async (receipt, { onPollingStart }) => {
         startReceiptCheckout(receiptWriteArgs(receipt));
         onPollingStart?.(receipt.id);
         return { receiptId: finalizeReceipt({ id: paid.id }).id };
@@ -164,7 +164,7 @@ describe("card", () => {
 
   test("a recheck that fails shows the stored receipt again", async () => {
     const receipt = openReceiptWith({});
-    registerSalesServices({ recheckCardPayment: () => Promise.reject(new Error("Receipt is not pending")) });
+    registerSalesServices({ recheckPendingReceipt: () => Promise.reject(new Error("Receipt is not pending")) });
     const screen = screenWith({ ...receipt, lines: [] });
     await checkout.executeRecheckActiveReceipt(screen.args());
     expect(screen.state().activeReceipt).toEqual(receipt);

@@ -117,7 +117,7 @@ export async function checkoutActiveReceipt(
   signal?.addEventListener("abort", release, { once: true });
   if (signal?.aborted) release();
   try {
-    const result = await getSalesServices().runCardCheckout(receipt, {
+    const result = await getSalesServices().checkoutReceipt(receipt, {
       signal,
       replaceReaderCheckout,
       onPollingStart: (receiptId) => {
@@ -196,8 +196,8 @@ async function completeCheckout(
     } else if (!paidReceipt.tseFinish) {
       showMessage(t("receipt.tseError", "TSE Error"));
     }
-    services.enqueueReceiptBackup(paidReceipt);
-    void services.requestOrderUpload().catch(() => {});
+    services.enqueueReceiptS3Backup(paidReceipt);
+    void services.requestOrderSync().catch(() => {});
   } catch (error) {
     setState((previous) => ({
       checkoutInFlight: null,
@@ -217,7 +217,7 @@ export async function executeRecheckActiveReceipt(
   const { setState, showMessage, getState, signal, isCurrentRun = () => true } = args;
   const requestedId = String(args.receiptId);
   try {
-    const result = await getSalesServices().recheckCardPayment(requestedId, {
+    const result = await getSalesServices().recheckPendingReceipt(requestedId, {
       signal,
       onReceiptSwitch: (receipt) => {
         setState((previous) => ({

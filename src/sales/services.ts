@@ -17,13 +17,13 @@ export interface SalesServices {
   finishTseTransaction(receiptId: string, paymentClass: PaymentMethod): Promise<unknown>;
   /** Serial of the TSE in use; empty when unknown. */
   getTseSerial(): string;
-  enqueueReceiptBackup(receipt: Receipt, options?: { reason?: string }): unknown;
-  requestOrderUpload(): Promise<unknown>;
-  runCardCheckout(
+  enqueueReceiptS3Backup(receipt: Receipt, options?: { reason?: string }): unknown;
+  requestOrderSync(): Promise<unknown>;
+  checkoutReceipt(
     receipt: Receipt,
     options: CardCheckoutOptions & { replaceReaderCheckout?: boolean },
   ): Promise<CardPaymentResult>;
-  recheckCardPayment(
+  recheckPendingReceipt(
     receiptId: string,
     options: CardCheckoutOptions & { onReceiptSwitch?: (receipt: Receipt) => void },
   ): Promise<CardPaymentResult>;
@@ -35,10 +35,10 @@ const services: SalesServices = {
   startTseTransaction: notSetUp("TSE signing is"),
   finishTseTransaction: notSetUp("TSE signing is"),
   getTseSerial: () => "",
-  enqueueReceiptBackup: () => undefined,
-  requestOrderUpload: notSetUp("Order upload is"),
-  runCardCheckout: notSetUp("Card payments are"),
-  recheckCardPayment: notSetUp("Card payments are"),
+  enqueueReceiptS3Backup: () => undefined,
+  requestOrderSync: notSetUp("Order upload is"),
+  checkoutReceipt: notSetUp("Card payments are"),
+  recheckPendingReceipt: notSetUp("Card payments are"),
 };
 
 export function registerSalesServices(registered: Partial<SalesServices>): void {

@@ -16,8 +16,8 @@ export function resetTill(): void {
   registerSalesServices({
     startTseTransaction: async () => {},
     finishTseTransaction: async () => {},
-    enqueueReceiptBackup: () => {},
-    requestOrderUpload: async () => {},
+    enqueueReceiptS3Backup: () => {},
+    requestOrderSync: async () => {},
   });
 }
 

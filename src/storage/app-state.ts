@@ -149,9 +149,20 @@ interface CheckoutStateBase {
   total: number;
 }
 
+/** What the customer sees while paying. */
 export type CustomerDisplayCheckoutState =
-  | (CheckoutStateBase & { mode: "cash"; amountGiven: number; change: number | null })
-  | (CheckoutStateBase & { mode: "card"; canModifyTotal: boolean; processing: boolean });
+  | (CheckoutStateBase & {
+      mode: "cash";
+      amountGiven: number;
+      /** Null while the amount does not cover the total. */
+      change: number | null;
+    })
+  | (CheckoutStateBase & {
+      mode: "card";
+      /** The customer may smooth the total. */
+      canModifyTotal: boolean;
+      processing: boolean;
+    });
 
 export interface CustomerDisplayPaidReceiptState {
   receiptId: string;

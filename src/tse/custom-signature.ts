@@ -64,8 +64,8 @@ export async function signCustomTseProcess(input: {
   const { id } = receipt;
   notifyReceiptTseDataChange({ startedIds: [id], finishedIds: [id] });
   const services = getSalesServices();
-  services.enqueueReceiptBackup(receipt, { reason: "custom_tse_signature" });
-  services.requestOrderUpload().catch(() => {});
+  services.enqueueReceiptS3Backup(receipt, { reason: "custom_tse_signature" });
+  services.requestOrderSync().catch(() => {});
   tseEngine.refresh().catch(() => {});
   return {
     receipt,

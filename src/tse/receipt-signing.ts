@@ -174,7 +174,7 @@ export function buildReceiptTseContext(processData: string): ReceiptTseContext {
 }
 
 function enqueueLateBackup(receipt: Receipt): void {
-  getSalesServices().enqueueReceiptBackup(receipt, { reason: "tse_finish_backfill" });
+  getSalesServices().enqueueReceiptS3Backup(receipt, { reason: "tse_finish_backfill" });
 }
 
 function tseFinishFailed(): Error {
