@@ -322,7 +322,7 @@ function expectSigned({ tseStart, tseFinish, tseContext, total, ...receipt }: Re
   const paid = receipt.paymentMethod === "cash" ? total.toFixed(2) : "0.00";
   expect([kind, payment]).toEqual(["Beleg", `${paid}:${receipt.paymentMethod === "invoice" ? "Unbar" : "Bar"}`]);
   const slotSum = slots.split("_").reduce((sum, slot) => sum + Number(slot), 0);
-  expect(Math.abs(slotSum - Number(paid)), "sum of the tax slots").toBeLessThanOrEqual(0.011);
+  expect(slotSum.toFixed(2), "sum of the tax slots").toBe(Number(paid).toFixed(2));
 }
 
 async function trade({ till, tse }: Shop, seed: number): Promise<void> {

@@ -3,13 +3,13 @@ import { describe, expect, test } from "vitest";
 import { formatMoney } from "../i18n/index";
 import {
   cashChange,
+  divideGrossByTaxRate,
   firstUnpricedLineName,
   isCashEnough,
   isCheckoutTotalAllowed,
   normalizeLineQty,
   normalizeTaxRatePct,
   receiptActiveTaxRates,
-  receiptLineTaxAmount,
   receiptLineTotal,
   receiptRebatePct,
   receiptTaxAmountForRate,
@@ -27,7 +27,7 @@ test("lines read their numbers leniently and clamp the rebate", () => {
   expect(receiptLineTotal(line({ qty: 2, price: 10, rebatePct: 150 }))).toBe(0);
   expect(receiptLineTotal(line({ qty: 2, price: 10, rebatePct: -5 }))).toBe(20);
   expect(receiptLineTotal(line({ qty: "2" as never, price: "1.5" as never }))).toBe(3);
-  expect(receiptLineTaxAmount(line({ price: 11.9 }))).toBeCloseTo(1.9, 10);
+  expect(receiptTaxAmountForRate([line({ price: 11.9 })], 19)).toBe(1.9);
   expect(receiptRebatePct([line({ qty: 3, price: 9.99, rebatePct: 10 })])).toBe(10);
   expect(firstUnpricedLineName({ lines: [line({}), line({ name: "A", price: null }), line({ price: null })] })).toBe(
     "A",
@@ -69,13 +69,13 @@ describe("whole cents", () => {
     expect(isCheckoutTotalAllowed(undefined)).toBe(false);
   });
 
-  test("given less change is always the total as it is shown", () => {
+  test("given less change is the total as it is shown, and so are the parts of the tax rates", () => {
     const lines = fc.array(
       fc.record({
         qty: fc.integer({ min: -9, max: 9 }),
         price: fc.integer({ min: 0, max: 99999 }).map((cents) => cents / 100),
         rebatePct: fc.integer({ min: 0, max: 100 }),
-        taxRate: fc.constantFrom(0, 7, 19, 0.07, 0.19),
+        taxRate: fc.constantFrom(0, 7, 19, 0.07, 0.19, 16),
       }),
       { maxLength: 12 },
     );
@@ -87,11 +87,15 @@ describe("whole cents", () => {
         const given = Math.max(0, Math.round(shown * 100) + extraCents) / 100;
         expect(isCashEnough(total, given)).toBe(true);
         expect(toCents(given) - toCents(cashChange(total, given))).toBe(Math.round(shown * 100));
-        const taxByRate = [0, 7, 19].reduce((sum, rate) => sum + receiptTaxAmountForRate(receipt.lines, rate), 0);
-        expect(taxByRate).toBeCloseTo(
-          receipt.lines.reduce((sum, entry) => sum + receiptLineTaxAmount(entry), 0),
-          6,
-        );
+
+        const parts = divideGrossByTaxRate(receipt.lines);
+        expect([...parts.values()].reduce((sum, cents) => sum + cents, 0)).toBe(toCents(total));
+        for (const [rate, cents] of parts) {
+          const atRate = receipt.lines.filter((entry) => normalizeTaxRatePct(entry.taxRate) === rate);
+          expect(Math.abs(cents - receiptTotal({ lines: atRate }) * 100)).toBeLessThan(1);
+        }
+        const returned = receipt.lines.map((entry) => ({ ...entry, qty: -entry.qty }));
+        expect([...divideGrossByTaxRate(returned)]).toEqual([...parts].map(([rate, cents]) => [rate, 0 - cents]));
       }),
     );
   });

@@ -1,4 +1,4 @@
-import type { ReceiptLine } from "./types";
+import type { ReceiptLine, TaxRow } from "./types";
 
 /** The tax rates that receipts report, in this order. */
 export const STANDARD_TAX_RATES_PCT = [0, 7, 19] as const;
@@ -68,12 +68,6 @@ export function receiptLineRebateSaved(line: ReceiptLine): number {
   return (receiptLineGrossTotal(line) * clampRebatePct(line.rebatePct)) / 100;
 }
 
-/** The tax included in the line's total. */
-export function receiptLineTaxAmount(line: ReceiptLine): number {
-  const rate = normalizeTaxRatePct(line.taxRate) / 100;
-  return rate > 0 ? (receiptLineTotal(line) * rate) / (1 + rate) : 0;
-}
-
 function sumLines(lines: Lines, amountOf: (line: ReceiptLine) => number): number {
   return (lines ?? []).reduce((sum, line) => sum + amountOf(line), 0);
 }
@@ -98,14 +92,43 @@ export function receiptRebatePct(lines: Lines): number {
   return gross > 0 && saved > 0 ? Math.round((saved / gross) * 1000) / 10 : 0;
 }
 
+/**
+ * The receipt's total in whole cents, divided over the tax rates of its lines (whole percent, ascending).
+ * The parts always add up to the payment: cents that rounding each rate by itself would lose or invent go to the
+ * rates that were rounded furthest. Lines with the opposite sign, as in a full return, give exactly the opposite parts.
+ * Whatever names a receipt's gross by tax rate takes it from here: signature, screen, paper and closing.
+ */
+export function divideGrossByTaxRate(lines: Lines): Map<number, number> {
+  const amounts = new Map<number, number>();
+  for (const line of lines ?? []) {
+    const amount = receiptLineTotal(line);
+    const rate = normalizeTaxRatePct(line.taxRate);
+    if (amount !== 0) amounts.set(rate, (amounts.get(rate) ?? 0) + amount);
+  }
+  const parts = [...amounts]
+    .sort(([a], [b]) => a - b)
+    .map(([rate, amount]) => ({ rate, cents: toCents(amount), lost: amount - roundToCents(amount) }));
+  const missing = toCents(receiptTotal({ lines })) - parts.reduce((sum, { cents }) => sum + cents, 0);
+  const sign = Math.sign(missing);
+  const furthestFirst = parts.toSorted((a, b) => sign * (b.lost - a.lost));
+  for (const part of furthestFirst.slice(0, Math.abs(missing))) part.cents += sign;
+  return new Map(parts.map(({ rate, cents }) => [rate, cents]));
+}
+
+/** For a gross of one or many receipts: sum up their cents first, as taxes rounded for each of them don't add up. */
+export function taxRowOf(ratePct: number, grossCents: number): TaxRow {
+  const gross = fromCents(grossCents);
+  const taxCents = ratePct > 0 ? toCents((gross * ratePct) / (100 + ratePct)) : 0;
+  return { rate: ratePct, net: fromCents(grossCents - taxCents), tax: fromCents(taxCents), gross };
+}
+
+/** The tax included in the receipt's gross at that rate, in whole cents. */
 export function receiptTaxAmountForRate(lines: Lines, ratePct: number): number {
-  return sumLines(lines, (line) => (normalizeTaxRatePct(line.taxRate) === ratePct ? receiptLineTaxAmount(line) : 0));
+  return taxRowOf(ratePct, divideGrossByTaxRate(lines).get(ratePct) ?? 0).tax;
 }
 
 export function receiptActiveTaxRates(lines: Lines): number[] {
-  const used = new Set(
-    (lines ?? []).filter((line) => receiptLineTotal(line) !== 0).map((line) => normalizeTaxRatePct(line.taxRate)),
-  );
+  const used = divideGrossByTaxRate(lines);
   return STANDARD_TAX_RATES_PCT.filter((rate) => used.has(rate));
 }
 

@@ -1,20 +1,6 @@
 import { cashMovementOf } from "./cash-movement-lines";
-import {
-  fromCents,
-  normalizeTaxRatePct,
-  receiptLineTaxAmount,
-  receiptLineTotal,
-  receiptTotal,
-  roundToCents,
-  toCents,
-} from "./money";
+import { divideGrossByTaxRate, fromCents, receiptTotal, roundToCents, taxRowOf, toCents } from "./money";
 import type { CashMovementKind, PaymentMethod, PeriodMetrics, Receipt, TaxRow } from "./types";
-
-interface Figures {
-  count: number;
-  net: number;
-  gross: number;
-}
 
 function hasStatus(receipt: Receipt, status: string): boolean {
   return receipt.status.toLowerCase() === status;
@@ -31,33 +17,20 @@ function grossOf(receipt: Receipt): number {
   return roundToCents(receiptTotal(receipt));
 }
 
-function netOf(receipt: Receipt): number {
-  return grossOf(receipt) - receipt.lines.reduce((sum, line) => sum + receiptLineTaxAmount(line), 0);
-}
-
 function sum(amounts: readonly number[]): number {
   return roundToCents(amounts.reduce((total, amount) => total + amount, 0));
 }
 
-function figuresOf(receipts: readonly Receipt[]): Figures {
-  return { count: receipts.length, net: sum(receipts.map(netOf)), gross: sum(receipts.map(grossOf)) };
+function taxRowsOf(receipts: readonly Receipt[]): TaxRow[] {
+  const centsByRate = new Map<number, number>();
+  for (const [rate, cents] of receipts.flatMap(({ lines }) => [...divideGrossByTaxRate(lines)])) {
+    centsByRate.set(rate, (centsByRate.get(rate) ?? 0) + cents);
+  }
+  return [...centsByRate].sort(([a], [b]) => a - b).map(([rate, cents]) => taxRowOf(rate, cents));
 }
 
-function taxRowsOf(receipts: readonly Receipt[]): TaxRow[] {
-  const rates = new Map<number, { tax: number; gross: number }>();
-  for (const line of receipts.flatMap((receipt) => receipt.lines)) {
-    const gross = receiptLineTotal(line);
-    if (gross === 0) continue;
-    const rate = normalizeTaxRatePct(line.taxRate);
-    const row = rates.get(rate) ?? { tax: 0, gross: 0 };
-    rates.set(rate, { tax: row.tax + receiptLineTaxAmount(line), gross: row.gross + gross });
-  }
-  return [...rates]
-    .sort(([a], [b]) => a - b)
-    .map(([rate, { tax, gross }]) => {
-      const net = roundToCents(gross - tax);
-      return { rate, net, tax: roundToCents(roundToCents(gross) - net), gross: roundToCents(gross) };
-    });
+function netOf(receipts: readonly Receipt[]): number {
+  return sum(taxRowsOf(receipts).map(({ net }) => net));
 }
 
 /** With its sign: a movement that an older version let flip still leaves the right cash in the drawer. */
@@ -70,10 +43,14 @@ export function computePeriodMetrics(receipts: readonly Receipt[], cashBalanceOl
   const business = paid.filter((receipt) => paymentOf(receipt) !== "invoice" && cashMovementOf(receipt) === null);
   const movements = (kind: CashMovementKind) =>
     paid.filter((receipt) => paymentOf(receipt) === "cash" && cashMovementOf(receipt) === kind);
-  const sales = figuresOf(business.filter((receipt) => grossOf(receipt) >= 0));
-  const returns = figuresOf(business.filter((receipt) => grossOf(receipt) < 0));
-  const netTotal = roundToCents(sales.net + returns.net);
-  const grossTotal = roundToCents(sales.gross + returns.gross);
+  const sales = business.filter((receipt) => grossOf(receipt) >= 0);
+  const returns = business.filter((receipt) => grossOf(receipt) < 0);
+  const [salesGross, returnsGross] = [sum(sales.map(grossOf)), sum(returns.map(grossOf))];
+  const grossTotal = roundToCents(salesGross + returnsGross);
+  const taxRows = taxRowsOf(business);
+  // The tax office wants the totals to be those of the rows; what rounding leaves between sales and returns stays there.
+  const netTotal = sum(taxRows.map(({ net }) => net));
+  const salesNet = netOf(sales);
   const paidBy = (payment: string) => sum(business.filter((entry) => paymentOf(entry) === payment).map(grossOf));
   const paymentTotals = { cash: paidBy("cash"), card: paidBy("card") };
   const deposits = sum(movements("deposit").map(movedCash));
@@ -85,12 +62,12 @@ export function computePeriodMetrics(receipts: readonly Receipt[], cashBalanceOl
   return {
     firstReceipt: byCompletion[0]?.receipt ?? null,
     lastReceipt: byCompletion.at(-1)?.receipt ?? null,
-    salesCount: sales.count,
-    salesNet: sales.net,
-    salesGross: sales.gross,
-    returnsCount: returns.count,
-    returnsNet: returns.net,
-    returnsGross: returns.gross,
+    salesCount: sales.length,
+    salesNet,
+    salesGross,
+    returnsCount: returns.length,
+    returnsNet: roundToCents(netTotal - salesNet),
+    returnsGross,
     netTotal,
     taxTotal: roundToCents(grossTotal - netTotal),
     grossTotal,
@@ -99,7 +76,7 @@ export function computePeriodMetrics(receipts: readonly Receipt[], cashBalanceOl
       .map((receipt) => ({
         id: receipt.id,
         reason: "",
-        net: roundToCents(netOf(receipt)),
+        net: netOf([receipt]),
         gross: grossOf(receipt),
       })),
     cashBalanceOld,
@@ -114,7 +91,7 @@ export function computePeriodMetrics(receipts: readonly Receipt[], cashBalanceOl
     cashCounted: cashBalance,
     cashDifference: 0,
     cashBalanceNew: cashBalance,
-    taxRows: taxRowsOf(business),
+    taxRows,
     paymentTotals,
     paymentTotal: roundToCents(paymentTotals.cash + paymentTotals.card),
   };

@@ -3,6 +3,7 @@ import { store } from "../storage/app-store";
 import { getDatabase } from "../storage/database";
 import { startCashMovementReceipt } from "./cash-movements";
 import { receiptWriteArgs, updateReceiptLine } from "./line-operations";
+import { computePeriodMetrics } from "./period-metrics";
 import { cancelReceipt, completeInvoiceReceipt, createOpenReceipt, finalizeReceipt } from "./receipt-lifecycle";
 import * as reconciliation from "./reconciliation";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
@@ -84,6 +85,14 @@ test("figures of a closing", async () => {
     grossTotal: 0,
   });
   expect(await reconciliation.buildReconciliationReport(next.id + 1)).toBeNull();
+});
+
+test("tax comes from the turnover of a rate, not from taxes rounded for each receipt", () => {
+  const receipt = payCash(openReceiptWith({ price: 2.49 }));
+  expect(computePeriodMetrics(Array(1000).fill(receipt), 0)).toMatchObject({
+    taxRows: [{ rate: 19, net: 2092.44, tax: 397.56, gross: 2490 }],
+    taxTotal: 397.56,
+  });
 });
 
 test("a closing is due once a receipt has waited a day", async () => {

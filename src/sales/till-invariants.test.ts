@@ -109,6 +109,13 @@ async function checkClosings(receipts: readonly Receipt[]): Promise<void> {
     expect(toCents(figures!.netTotal) + toCents(figures!.taxTotal)).toBe(toCents(figures!.grossTotal));
     expect(figures!.paymentTotal).toBe(figures!.grossTotal);
     for (const { net, tax, gross } of figures!.taxRows) expect(toCents(net) + toCents(tax)).toBe(toCents(gross));
+    for (const [part, whole] of [
+      ["net", "netTotal"],
+      ["tax", "taxTotal"],
+      ["gross", "grossTotal"],
+    ] as const) {
+      expect(figures!.taxRows.reduce((sum, row) => sum + toCents(row[part]), 0)).toBe(toCents(figures![whole]));
+    }
   }
   const drawer = receipts.filter((receipt) => receipt.status === "paid" && receipt.paymentMethod === "cash");
   expect(toCents(cashBalance)).toBe(sumCents(drawer));

@@ -21,6 +21,12 @@ test.each<[string, ReceiptLine[], PaymentClass, string]>([
     "Beleg^0.00_0.00_1.00_2.00_4.00^7.00:Bar",
   ],
   ["return", [line(-1, 20, 19)], "cash", "Beleg^-20.00_0.00_0.00_0.00_0.00^-20.00:Bar"],
+  [
+    "rebate that ends on half cents",
+    [line(1, 0.45, 19, 10), line(1, 0.45, 7, 10)],
+    "cash",
+    "Beleg^0.41_0.40_0.00_0.00_0.00^0.81:Bar",
+  ],
   ["no lines", [], "cash", "Beleg^0.00_0.00_0.00_0.00_0.00^0.00:Bar"],
   ["invoice", [line(1, 10, 19)], "invoice", "Beleg^0.00_0.00_0.00_0.00_0.00^0.00:Unbar"],
 ])("processData of a %s", (_name, lines, paymentClass, expected) => {

@@ -1,5 +1,5 @@
 import { toText } from "../platform/values";
-import { normalizeTaxRatePct, receiptLineTotal, receiptTotal, toNumber } from "../sales/money";
+import { divideGrossByTaxRate, fromCents, toNumber } from "../sales/money";
 import type { Receipt } from "../sales/types";
 import { bytesToBase64 } from "../storage/bytes";
 import { decodeStrictBase64 } from "./strict-base64";
@@ -43,12 +43,14 @@ export function buildReceiptProcessData(
 ): string {
   if (receipt.status?.toLowerCase() === "cancelled") return buildCancelledReceiptProcessData();
   if (["invoice", "rechnung"].includes(paymentClass.toLowerCase())) return buildInvoiceReceiptProcessData();
-  const slotSums = TAX_SLOT_RATES.map(() => 0);
-  for (const line of receipt.lines ?? []) {
-    const slot = SLOT_BY_RATE.get(normalizeTaxRatePct(line.taxRate)) ?? LAST_SLOT;
-    slotSums[slot] = (slotSums[slot] ?? 0) + receiptLineTotal(line);
+  const slotCents = TAX_SLOT_RATES.map(() => 0);
+  let paidCents = 0;
+  for (const [rate, cents] of divideGrossByTaxRate(receipt.lines)) {
+    const slot = SLOT_BY_RATE.get(rate) ?? LAST_SLOT;
+    slotCents[slot] = (slotCents[slot] ?? 0) + cents;
+    paidCents += cents;
   }
-  return formatProcessData(slotSums, receiptTotal(receipt), paymentClass === "cash" ? "Bar" : "Unbar");
+  return formatProcessData(slotCents.map(fromCents), fromCents(paidCents), paymentClass === "cash" ? "Bar" : "Unbar");
 }
 
 const PROCESS_TYPES = ["Kassenbeleg-V1", "Bestellung-V1", "SonstigerVorgang"];
