@@ -1,5 +1,8 @@
 import { once } from "node:events";
+import { createServer as createHttpServer } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
+import { setTimeout } from "node:timers/promises";
+import tls from "node:tls";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createServerIdentity, type ServerIdentity } from "../../peers/certificates";
 import { type Peer, startPeer } from "../../peers/peer";
@@ -35,6 +38,20 @@ test("an added authority is trusted, and the built-in roots alone refuse it with
   });
 });
 
+test("an authority that the system trusts counts beside an added one", async () => {
+  const added = await createServerIdentity();
+  const request = { url: secure.url, caCertificate: added.caCertificate };
+  // Node 20 has no such function; it is read when the first request with an added authority needs it.
+  const before = Object.getOwnPropertyDescriptor(tls, "getCACertificates");
+  Object.defineProperty(tls, "getCACertificates", { value: () => [identity.caCertificate], configurable: true });
+  try {
+    expect((await https.request(request)).status).toBe(200);
+  } finally {
+    Reflect.deleteProperty(tls, "getCACertificates");
+    if (before) Object.defineProperty(tls, "getCACertificates", before);
+  }
+});
+
 test("a certificate for another host is refused, also from a trusted authority", async () => {
   const other = await createServerIdentity(["other.example"]);
   const peer = await startPeer({ name: "other", identity: other, answer: () => ({}) });
@@ -59,6 +76,35 @@ test.each([
     await expect(https.request({ url: plain.url + path, signal, ...limits })).rejects.toMatchObject({ code });
   },
 );
+
+test("a large body is sent whole while the line moves, however slowly, and given up where it stands still", async () => {
+  const body = Buffer.alloc(30_000_000, "Käse");
+  let received: Buffer[] = [];
+  let isStuck = false;
+  const server = createHttpServer(async (incoming, response) => {
+    if (isStuck) return;
+    received = [];
+    for await (const chunk of incoming) {
+      received.push(chunk);
+      if (received.length % 50 === 0) await setTimeout(20);
+    }
+    response.end(incoming.headers["content-length"]);
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const upload = { url, method: "PUT", body, idleTimeoutMs: 150 };
+  const startMs = Date.now();
+  expect((await https.request(upload)).text()).toBe(String(body.length));
+  expect(Buffer.concat(received).equals(body)).toBe(true);
+  expect(Date.now() - startMs).toBeGreaterThan(upload.idleTimeoutMs);
+
+  isStuck = true;
+  await expect(https.request(upload)).rejects.toMatchObject({ code: "timeout" });
+  const signal = AbortSignal.timeout(50);
+  await expect(https.request({ ...upload, signal })).rejects.toMatchObject({ code: "aborted" });
+  server.closeAllConnections();
+  server.close();
+});
 
 test("a connection that never comes about ends by the same limits", async () => {
   const silent = createServer().listen(0, "127.0.0.1");

@@ -1,3 +1,4 @@
+import { Readable } from "node:stream";
 import tls from "node:tls";
 import { Agent, type Dispatcher, request as send } from "undici";
 import type { HttpsClient, HttpsErrorCode, HttpsRequest } from "../../src/platform/https";
@@ -8,6 +9,7 @@ const DEFAULT_MAX_BYTES = 256 * 1024 * 1024;
 const CONNECT_TIMEOUT_MS = 30_000;
 const MAX_REDIRECTS = 5;
 const MAX_AGENTS = 20;
+const PIECE_BYTES = 64 * 1024;
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
 const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 /** What a request for one server must not carry to another. */
@@ -25,12 +27,19 @@ interface Receiver {
 
 const agents = new Map<string, Agent>();
 
+/** Those that the operating system trusts, as a company adds its own there. Node can read them since version 22.15. */
+function listSystemAuthorities(): string[] {
+  const { getCACertificates } = tls as { getCACertificates?(type: "system"): string[] };
+  return getCACertificates?.("system") ?? [];
+}
+
 /** One agent for each additional authority; its roots are read once and its connections are used again. */
 function agentFor(caCertificate = ""): Agent {
   let agent = agents.get(caCertificate);
   if (!agent) {
-    const secureContext = caCertificate
-      ? tls.createSecureContext({ ca: [...tls.rootCertificates, caCertificate] })
+    const added = [...listSystemAuthorities(), caCertificate].filter(Boolean);
+    const secureContext = added.length
+      ? tls.createSecureContext({ ca: [...tls.rootCertificates, ...added] })
       : undefined;
     // The request's own limits hold; those of the library would cut long downloads and event streams.
     agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: CONNECT_TIMEOUT_MS, secureContext } });
@@ -63,18 +72,31 @@ function checkAddress(url: URL): void {
   throw fail("network", `Only https addresses are allowed: ${url.origin}`);
 }
 
-async function sendFollowing(request: HttpsRequest, signal: AbortSignal): Promise<Dispatcher.ResponseData> {
+/** Hands a body over in pieces, each when the line has taken the one before: so the idle limit sees it move. */
+async function* split(bytes: Uint8Array, onPiece: () => void): AsyncGenerator<Uint8Array> {
+  for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+    onPiece();
+    yield bytes.subarray(start, start + PIECE_BYTES);
+  }
+}
+
+async function sendFollowing(
+  request: HttpsRequest,
+  signal: AbortSignal,
+  onPieceSent: () => void,
+): Promise<Dispatcher.ResponseData> {
   let url = new URL(request.url);
   let method = request.method ?? "GET";
   let headers = request.headers ?? {};
-  let body = request.body;
+  let body = typeof request.body === "string" ? Buffer.from(request.body) : request.body;
   for (let redirects = 0; ; redirects++) {
     checkAddress(url);
     const dispatcher = agentFor(request.caCertificate);
     const response = await send(url, {
       method: method as Dispatcher.HttpMethod,
-      headers,
-      body: body ?? null,
+      // Without its length a stream goes out chunked, which object storage refuses.
+      headers: body ? { ...headers, "Content-Length": String(body.length) } : headers,
+      body: body ? Readable.from(split(body, onPieceSent), { objectMode: false }) : null,
       signal,
       dispatcher,
     });
@@ -97,7 +119,7 @@ async function sendFollowing(request: HttpsRequest, signal: AbortSignal): Promis
 }
 
 /** One exchange from connecting to the last byte of the body, under the request's limits. */
-async function exchange(request: HttpsRequest, receiver: Receiver): Promise<void> {
+async function exchange(request: HttpsRequest, receiver: Receiver, maxBytes: number): Promise<void> {
   const controller = new AbortController();
   let limit: Error | undefined;
   let giveUp = (_error: Error) => {};
@@ -117,21 +139,19 @@ async function exchange(request: HttpsRequest, receiver: Receiver): Promise<void
   const { idleTimeoutMs } = request;
   const timeoutMs = request.timeoutMs ?? (idleTimeoutMs ? undefined : DEFAULT_TIMEOUT_MS);
   const total = startTimer(timeoutMs, `No complete answer within ${timeoutMs} ms`);
-  const idle = startTimer(idleTimeoutMs, `Nothing received for ${idleTimeoutMs} ms`);
+  const idle = startTimer(idleTimeoutMs, `Nothing sent or received for ${idleTimeoutMs} ms`);
   const abort = () => stop(fail("aborted", "The request was aborted"));
   if (request.signal?.aborted) abort();
   request.signal?.addEventListener("abort", abort);
 
-  const maxBytes = request.maxBytes ?? DEFAULT_MAX_BYTES;
-  const isEndless = request.maxBytes === undefined && idleTimeoutMs !== undefined;
   let receivedBytes = 0;
   try {
-    const response = await Promise.race([sendFollowing(request, controller.signal), stopped]);
+    const response = await Promise.race([sendFollowing(request, controller.signal, () => idle?.refresh()), stopped]);
     receiver.onHead({ status: response.statusCode, headers: joinHeaders(response.headers) });
     for await (const chunk of response.body as AsyncIterable<Buffer>) {
       idle?.refresh();
       receivedBytes += chunk.length;
-      if (receivedBytes > maxBytes && !isEndless) stop(fail("too-large", `The answer exceeds ${maxBytes} bytes`));
+      if (receivedBytes > maxBytes) stop(fail("too-large", `The answer exceeds ${maxBytes} bytes`));
       if (limit) throw limit;
       receiver.onChunk(chunk);
     }
@@ -149,24 +169,27 @@ export const https = {
   async request(request) {
     let answer: Answer = { status: 0, headers: {} };
     const chunks: Buffer[] = [];
-    await exchange(request, {
+    const receiver: Receiver = {
       onHead: (head) => {
         answer = head;
       },
       onChunk: (chunk) => chunks.push(chunk),
-    });
+    };
+    const { idleTimeoutMs, maxBytes = idleTimeoutMs ? Number.POSITIVE_INFINITY : DEFAULT_MAX_BYTES } = request;
+    await exchange(request, receiver, maxBytes);
     const body = Buffer.concat(chunks);
     return { ...answer, body, text: () => body.toString("utf8") };
   },
 
   async stream(request, handlers) {
     const decoder = new TextDecoder();
-    await exchange(request, {
+    const receiver: Receiver = {
       onHead: ({ status, headers }) => handlers.onHead(status, headers),
       onChunk: (chunk) => {
         const text = decoder.decode(chunk, { stream: true });
         if (text) handlers.onText(text);
       },
-    });
+    };
+    await exchange(request, receiver, request.maxBytes ?? Number.POSITIVE_INFINITY);
   },
 } satisfies HttpsClient;

@@ -5,11 +5,11 @@ export interface HttpsRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array;
-  /** PEM text of a certificate authority that is trusted besides the built-in roots. */
+  /** PEM text of a certificate authority that is trusted besides the built-in ones and the operating system's. */
   caCertificate?: string;
-  /** Ends the request wherever it stands; it covers the body, not only the headers. Default 20000. */
+  /** Ends the request wherever it stands, also within a body. 0: never. Default 20000, or 0 with an idle limit. */
   timeoutMs?: number;
-  /** Fails the request when no byte came for so long; for downloads whose length nobody knows. */
+  /** Ends the request when no byte was sent or received for so long: for large bodies, and streams that stay open. */
   idleTimeoutMs?: number;
   followRedirects?: boolean;
   maxBytes?: number;
@@ -37,6 +37,6 @@ export interface HttpsStreamHandlers {
 
 export interface HttpsClient {
   request(request: HttpsRequest): Promise<HttpsResponse>;
-  /** A GET whose text arrives in pieces; settles when the answer ends, rejects like `request`. */
+  /** A GET whose text arrives in pieces, without limit to its size; settles when the answer ends, rejects like `request`. */
   stream(request: HttpsRequest, handlers: HttpsStreamHandlers): Promise<void>;
 }

@@ -1,6 +1,8 @@
 import type { HttpsClient, HttpsErrorCode, HttpsRequest } from "../https";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
+/** A browser doesn't tell how far a body was sent, so the idle limit first allows for a slow line: 1 Mbit/s. */
+const SLOWEST_BYTES_PER_MS = 125;
 
 function fail(code: HttpsErrorCode, message: string): Error {
   return Object.assign(new Error(message), { code });
@@ -20,8 +22,9 @@ async function exchange(
     ms ? setTimeout(() => stop("timeout", message), ms) : undefined;
 
   const total = startTimer(timeoutMs, `No complete answer within ${timeoutMs} ms`);
-  const idleMessage = `Nothing received for ${idleTimeoutMs} ms`;
-  let idle = startTimer(idleTimeoutMs, idleMessage);
+  const idleMessage = `Nothing sent or received for ${idleTimeoutMs} ms`;
+  const sendingMs = (request.body?.length ?? 0) / SLOWEST_BYTES_PER_MS;
+  let idle = startTimer(idleTimeoutMs && idleTimeoutMs + sendingMs, idleMessage);
   const abort = () => stop("aborted", "The request was aborted");
   if (request.signal?.aborted) abort();
   request.signal?.addEventListener("abort", abort);

@@ -23,7 +23,9 @@ function httpsOf(host: HostConnection): HttpsClient {
       const response: Omit<HttpsResponse, "text"> = await remote.request(request);
       return { ...response, text: () => new TextDecoder().decode(response.body) };
     },
-    stream: remote.stream,
+    // A stream has no end of its own, so it needs the signal that also tells the host that the page is gone.
+    stream: (request, handlers) =>
+      remote.stream({ ...request, signal: request.signal ?? new AbortController().signal }, handlers),
   };
 }
 
