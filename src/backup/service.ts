@@ -3,6 +3,8 @@ export function startS3BackupService(): boolean {
   return false;
 }
 
+export function stopS3BackupService(): void {}
+
 export interface TseTarBackup {
   base64: string;
   byteLength: number;

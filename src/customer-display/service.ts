@@ -20,6 +20,8 @@ export function startCustomerDisplayService(): boolean {
   return false;
 }
 
+export function stopCustomerDisplayService(): void {}
+
 export function publishMainDisplayState(_state: MainDisplayState): void {}
 
 export function onCustomerDisplayPosAction(_listener: (action: CustomerDisplayPosAction) => void): () => void {

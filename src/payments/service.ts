@@ -24,6 +24,8 @@ export function startSumUpService(): boolean {
   return false;
 }
 
+export function stopSumUpService(): void {}
+
 export function getSumUpStatus(): SumUpStatus {
   return { phase: "not-configured", readerId: getSumUpReaderId() };
 }

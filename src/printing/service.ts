@@ -5,6 +5,8 @@ export function startPrinterService(): boolean {
   return false;
 }
 
+export function stopPrinterService(): void {}
+
 /** Whether the settings name a receipt printer. */
 export function isPrinterConfigured(): boolean {
   return isReceiptPrinterConfigured();

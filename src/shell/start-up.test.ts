@@ -14,12 +14,15 @@ function run(name: string): Promise<void> {
   return Promise.reject(new Error("fails later"));
 }
 
-vi.mock("../sync/service", () => ({ startSyncService: start("sync") }));
-vi.mock("../customer-display/service", () => ({ startCustomerDisplayService: start("display") }));
-vi.mock("../payments/service", () => ({ startSumUpService: start("cards") }));
-vi.mock("../tse/service", () => ({ startTseService: start("tse") }));
-vi.mock("../printing/service", () => ({ startPrinterService: start("printer") }));
-vi.mock("../backup/service", () => ({ startS3BackupService: start("backup") }));
+vi.mock("../sync/service", () => ({ startSyncService: start("sync"), stopSyncService: () => {} }));
+vi.mock("../customer-display/service", () => ({
+  startCustomerDisplayService: start("display"),
+  stopCustomerDisplayService: () => {},
+}));
+vi.mock("../payments/service", () => ({ startSumUpService: start("cards"), stopSumUpService: () => {} }));
+vi.mock("../tse/service", () => ({ startTseService: start("tse"), stopTseService: () => {} }));
+vi.mock("../printing/service", () => ({ startPrinterService: start("printer"), stopPrinterService: () => {} }));
+vi.mock("../backup/service", () => ({ startS3BackupService: start("backup"), stopS3BackupService: () => {} }));
 
 beforeEach(() => {
   started.length = 0;

@@ -1,15 +1,40 @@
 import { createListenerSet } from "./listeners";
+import { startServices, stopServices } from "./services";
+import { isCustomerDisplayMode } from "./settings/customer-display";
 import { invalidateSettingsCache } from "./settings-cache";
 
-const listeners = createListenerSet<void>((error) => console.error("[Database] cache not emptied:", error));
+const cacheOwners = createListenerSet<void>((error) => console.error("[Database] cache not emptied:", error));
+const screens = createListenerSet<void>((error) => console.error("[Database] screen not refreshed:", error));
 
 /** Whoever keeps a copy of stored data registers here, so that no copy outlives the database it was read from. */
-export function onDatabaseReplaced(listener: () => void): () => void {
-  return listeners.add(listener);
-}
+export const onDatabaseReplaced = (listener: () => void): (() => void) => cacheOwners.add(listener);
+
+/** For what shows stored data: called when the caches are empty and the services run on the new database. */
+export const onDatabaseInUse = (listener: () => void): (() => void) => screens.add(listener);
 
 /** To be called after the database file was exchanged or reset, before anything reads from it again. */
 export function announceDatabaseReplaced(): void {
   invalidateSettingsCache();
-  listeners.notify();
+  cacheOwners.notify();
+}
+
+/**
+ * The one way to put another database under a running till: everything that works by itself rests while `exchange`
+ * runs, which calls `announceDatabaseReplaced` once the new data are in place. The services start again also when it
+ * failed.
+ */
+export async function exchangeDatabase<Result>(exchange: () => Result | Promise<Result>): Promise<Result> {
+  await stopServices();
+  try {
+    return await exchange();
+  } finally {
+    startStoredServices();
+    screens.notify();
+  }
+}
+
+/** Those that the stored settings allow: a customer display neither signs nor prints. */
+export function startStoredServices(): void {
+  const isDisplay = isCustomerDisplayMode();
+  startServices(({ runsOnCustomerDisplay }) => runsOnCustomerDisplay || !isDisplay);
 }

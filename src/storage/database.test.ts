@@ -12,10 +12,11 @@ import {
 } from "./database";
 import { createDatabaseLockedError } from "./database-locked-error";
 import { onDatabaseReplaced } from "./database-replaced";
-import { onDatabaseReset, resetLocalDatabase } from "./database-reset";
+import { resetLocalDatabase } from "./database-reset";
 import { checkDatabaseLayout, listColumns, listTables, verifyDatabaseOnStartup } from "./layout-check";
 import { createSchema } from "./schema";
 import { readDbVersion, runDatabaseUpgrades, writeDbVersion } from "./schema-upgrades";
+import { defineServices } from "./services";
 import { getSettingsCacheSnapshot } from "./settings-cache";
 import { getSetting, setSetting } from "./settings-store";
 import { setSqlLogEnabled } from "./sql-log";
@@ -186,23 +187,21 @@ describe("reset", () => {
     invalidateSchemaInit();
     const steps: string[] = [];
     vi.spyOn(console, "warn").mockImplementation(() => {});
-    onDatabaseReset("tse", {
-      before: () => {
-        throw new Error("stuck");
-      },
-      after: () => steps.push("tse on"),
+    const serve = (name: string, stop: () => unknown) => ({
+      name,
+      stop,
+      start: () => steps.push(`${name} on`),
+      runsOnCustomerDisplay: true,
     });
-    onDatabaseReset("sync", {
-      before: async () => {
-        steps.push("sync off");
-      },
-      after: () => steps.push("sync on"),
-    });
+    const stuck = () => {
+      throw new Error("stuck");
+    };
+    defineServices([serve("sync", async () => steps.push("sync off")), serve("TSE", stuck)]);
     const stop = onDatabaseReplaced(() => steps.push(`replaced ${getSetting("company")}`));
     await Promise.all([resetLocalDatabase(), resetLocalDatabase()]);
     stop();
-    onDatabaseReset("tse", {});
-    expect(steps).toEqual(["sync off", "replaced ", "sync on", "tse on"]);
+    defineServices([]);
+    expect(steps).toEqual(["sync off", "replaced ", "sync on", "TSE on"]);
     expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false });
     expect(connection.execute("SELECT * FROM receipts").rows.length).toBe(0);
   });

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { resetTill } from "../sales/testing";
 import { resetLocalDatabase } from "../storage/database-reset";
+import { defineServices } from "../storage/services";
 import { saveTseSettings } from "../storage/settings/tse";
 import { setSetting } from "../storage/settings-store";
 import { type BoundTse, bindCloudTse } from "../testing/tse-peers";
 import { TseEngine } from "./engine";
-import { getTseStatus, startTseService } from "./service";
+import { getTseStatus, startTseService, stopTseService } from "./service";
 import { publishTseSnapshot } from "./status";
 
 let tse: BoundTse;
@@ -47,6 +48,7 @@ test("what a poll still learns of a TSE that was given up is dropped", async () 
 test("after a reset of the database the service knows nothing of the old TSE", async () => {
   startTseService();
   await vi.waitFor(() => expect(getTseStatus().phase).toBe("online"));
+  defineServices([{ name: "TSE", start: startTseService, stop: stopTseService, runsOnCustomerDisplay: false }]);
   await resetLocalDatabase();
   expect(getTseStatus()).toMatchObject({ phase: "not-configured", serial: "", nextPollAt: null });
 });

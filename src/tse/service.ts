@@ -1,6 +1,5 @@
 import { registerSalesServices } from "../sales/services";
 import { setTseError } from "../storage/app-store";
-import { onDatabaseReset } from "../storage/database-reset";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { getPrinterSettings } from "../storage/settings/printer";
 import {
@@ -45,7 +44,7 @@ export function startTseService(): boolean {
     (isBound) => isBound && tseEngine.restart(),
     (error) => console.error("[TSE] The demo TSE could not be bound:", error),
   );
-  return tseEngine.start();
+  return tseEngine.restart();
 }
 
 export function stopTseService(): void {
@@ -178,7 +177,5 @@ registerSalesServices({
   finishTseTransaction: finishReceiptTseTransaction,
   getTseSerial: () => getTseStatus().serial,
 });
-
-onDatabaseReset("tse", { before: stopTseService, after: restartTseService });
 
 tseEngine.onStatusChange(({ phase, lastError }) => setTseError(phase === "error" || Boolean(lastError)));
