@@ -9,6 +9,8 @@ import {
   isEpsonTseConfigured,
   type TseSettings,
 } from "../storage/settings/tse";
+import { type IsCurrent, SingleRun } from "../storage/single-run";
+import { callSafely } from "../storage/status-holder";
 import { getTimeAdminLogin } from "./active-tse";
 import { fetchOpenTransactions, fetchTseInfo, fetchTssDetails } from "./cloud/cloud-client";
 import { epsonSyncTime } from "./epson/epson-login";
@@ -46,21 +48,21 @@ export interface TseRefreshResult {
   snapshot?: EpsonTseSnapshot;
 }
 
-interface Poll {
-  isRerunWanted: boolean;
-}
-
 type CertificateFields = Pick<EpsonTseSnapshot, "leafCertificate" | "brand" | "bsiModuleCert" | "certIssuer">;
 
 function isUsableEpsonPrinter(tse: TseSettings, printer: PrinterSettings): boolean {
   return tse.tseMode !== "cloud" && getTsePrinterHost(tse, printer) !== "" && isEpsonTseTransportAvailable();
 }
 
+function hasTseToPoll(): boolean {
+  const tse = getTseSettings();
+  return isCloudTseConfigured(tse) || isUsableEpsonPrinter(tse, getPrinterSettings());
+}
+
 /** The only one who polls the TSE. After each successful poll it makes up for signatures that receipts still miss. */
 export class TseEngine {
   private timer: ReturnType<typeof setInterval> | null = null;
-  /** The poll under way; what an older one still learns belongs to settings that have changed and is dropped. */
-  private poll: Poll | null = null;
+  private readonly polls = new SingleRun((isCurrent) => this.poll(isCurrent));
   private isBackfilling = false;
   private certificate: { serial: string; fields: CertificateFields } | null = null;
   private lastEpsonTarget: { host: string; port: number } | null = null;
@@ -71,16 +73,12 @@ export class TseEngine {
 
   onStatusChange(listener: (status: TseStatus) => void): () => void {
     const announce = () => listener(getAggregateStatus());
-    try {
-      announce();
-    } catch {
-      // A listener's own trouble must not keep it from later changes.
-    }
+    callSafely(announce);
     return onStatusChange(announce);
   }
 
   start(): boolean {
-    if (!this.canMonitor()) {
+    if (isCustomerDisplayMode() || !hasTseToPoll()) {
       this.stop();
       resetTseSnapshot();
       return false;
@@ -100,7 +98,7 @@ export class TseEngine {
   stop(): void {
     if (this.timer !== null) clearInterval(this.timer);
     this.timer = null;
-    this.poll = null;
+    this.polls.cancel();
     this.forgetEpsonTarget();
     this.certificate = null;
     setEngineStarted(false);
@@ -116,47 +114,33 @@ export class TseEngine {
   }
 
   async refresh(): Promise<TseRefreshResult> {
-    const tse = getTseSettings();
-    const printer = getPrinterSettings();
-    const isCloud = isCloudTseConfigured(tse);
-    if (!isCloud && !isUsableEpsonPrinter(tse, printer)) {
-      this.poll = null;
+    if (!hasTseToPoll()) {
+      this.polls.cancel();
       resetTseSnapshot();
       return { skipped: true, reason: "not-configured" };
     }
-    if (this.poll) {
-      this.poll.isRerunWanted = true;
-      return { skipped: true, reason: "in-flight" };
-    }
-    const poll: Poll = { isRerunWanted: false };
-    this.poll = poll;
-    setPolling(true);
-    try {
-      return await (isCloud ? this.refreshCloud(poll, tse) : this.refreshEpson(poll, tse, printer));
-    } catch (error) {
-      this.publish(poll, { lastError: errorMessage(error, "Failed to refresh TSE status") });
-      throw error;
-    } finally {
-      if (this.poll === poll) {
-        this.poll = null;
-        setPolling(false);
-        if (poll.isRerunWanted) this.refreshInBackground();
-      }
-    }
+    return this.polls.start() ?? { skipped: true, reason: "in-flight" };
   }
 
-  private canMonitor(): boolean {
-    if (isCustomerDisplayMode()) return false;
+  private async poll(isCurrent: IsCurrent): Promise<TseRefreshResult> {
+    // A rerun may find other settings than the call that asked for it.
+    if (!hasTseToPoll()) return { skipped: true, reason: "not-configured" };
     const tse = getTseSettings();
-    return isCloudTseConfigured(tse) || isUsableEpsonPrinter(tse, getPrinterSettings());
+    setPolling(true);
+    try {
+      return await (isCloudTseConfigured(tse)
+        ? this.refreshCloud(isCurrent, tse)
+        : this.refreshEpson(isCurrent, tse, getPrinterSettings()));
+    } catch (error) {
+      publishIf(isCurrent, { lastError: errorMessage(error, "Failed to refresh TSE status") });
+      throw error;
+    } finally {
+      if (isCurrent()) setPolling(false);
+    }
   }
 
   private refreshInBackground(): void {
     this.refresh().catch(() => {});
-  }
-
-  private publish(poll: Poll, patch: Parameters<typeof publishTseSnapshot>[0]): void {
-    if (this.poll === poll) publishTseSnapshot(patch);
   }
 
   private forgetEpsonTarget(): void {
@@ -165,12 +149,12 @@ export class TseEngine {
     if (target) closeEpsonTseConnection(target).catch(() => {});
   }
 
-  private async refreshCloud(poll: Poll, tse: TseSettings): Promise<TseRefreshResult> {
+  private async refreshCloud(isCurrent: IsCurrent, tse: TseSettings): Promise<TseRefreshResult> {
     this.forgetEpsonTarget();
     const details = await fetchTssDetails(tse);
     const listing = await listOpenTransactions(() => fetchOpenTransactions(tse), "Failed to list open transactions.");
     const info = await fetchTseInfo(tse).catch(() => ({}));
-    this.publish(poll, {
+    publishIf(isCurrent, {
       source: "cloud",
       epsonDetected: false,
       epsonProbeState: "idle",
@@ -181,11 +165,15 @@ export class TseEngine {
       lastOkAt: Date.now(),
       lastError: listing.openTransactionsError || null,
     });
-    await this.backfill(poll);
+    await this.backfill(isCurrent);
     return { ok: true, source: "cloud" };
   }
 
-  private async refreshEpson(poll: Poll, tse: TseSettings, printer: PrinterSettings): Promise<TseRefreshResult> {
+  private async refreshEpson(
+    isCurrent: IsCurrent,
+    tse: TseSettings,
+    printer: PrinterSettings,
+  ): Promise<TseRefreshResult> {
     const target = { host: getTsePrinterHost(tse, printer), port: resolveEpsonPort(tse.epsonPort) };
     const isConfigured = isEpsonTseConfigured(tse, printer);
     const last = this.lastEpsonTarget;
@@ -195,10 +183,10 @@ export class TseEngine {
     }
     const isUsb = isUsbTarget(target.host);
     const place = { epsonHost: target.host, epsonPort: isUsb ? "USB" : String(target.port) };
-    this.publish(poll, { epsonProbeState: "probing", ...place });
+    publishIf(isCurrent, { epsonProbeState: "probing", ...place });
 
     const probe = await probePrinterForEpsonTse(target, undefined, !this.certificate);
-    if (this.poll !== poll) return { skipped: true, reason: "in-flight" };
+    if (!isCurrent()) return { skipped: true, reason: "in-flight" };
     if (!probe.printerReachable || !probe.tseAvailable || !probe.snapshot) {
       this.lastEpsonTarget = null;
       const isOffline = !probe.printerReachable;
@@ -207,7 +195,7 @@ export class TseEngine {
       const trouble = isOffline
         ? `${printerName} unreachable (${code})`
         : `No Epson TSE available on printer (${code})`;
-      this.publish(poll, {
+      publishIf(isCurrent, {
         source: isConfigured ? "epson" : "none",
         epsonDetected: false,
         epsonProbeState: isOffline ? "printer-offline" : "unavailable",
@@ -229,7 +217,7 @@ export class TseEngine {
           "Failed to list open Epson TSE transactions.",
         )
       : { openTransactions: [], openTransactionsError: "" };
-    this.publish(poll, {
+    publishIf(isCurrent, {
       source: "epson",
       epsonDetected: true,
       epsonProbeState: "available",
@@ -239,7 +227,7 @@ export class TseEngine {
       lastOkAt: Date.now(),
       lastError: (isConfigured && (timeError || listing.openTransactionsError)) || null,
     });
-    if (isConfigured && isInitialized && !timeError) await this.backfill(poll);
+    if (isConfigured && isInitialized && !timeError) await this.backfill(isCurrent);
     return { ok: true, source: "epson", snapshot };
   }
 
@@ -254,8 +242,8 @@ export class TseEngine {
     return { ...snapshot, ...this.certificate?.fields };
   }
 
-  private async backfill(poll: Poll): Promise<void> {
-    if (this.isBackfilling || this.poll !== poll) return;
+  private async backfill(isCurrent: IsCurrent): Promise<void> {
+    if (this.isBackfilling || !isCurrent()) return;
     this.isBackfilling = true;
     try {
       const startedIds = await ensureMissingReceiptTseStarts();
@@ -269,6 +257,10 @@ export class TseEngine {
       this.isBackfilling = false;
     }
   }
+}
+
+function publishIf(isCurrent: IsCurrent, patch: Parameters<typeof publishTseSnapshot>[0]): void {
+  if (isCurrent()) publishTseSnapshot(patch);
 }
 
 /** A failed listing keeps the list that was known before. */

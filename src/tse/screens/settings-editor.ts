@@ -4,6 +4,7 @@ import { downloadBase64ChunksFile } from "../../i18n/custom-files";
 import { getDeployment } from "../../platform/deployment";
 import { FILE_SAVE_CANCELLED } from "../../platform/settings-file";
 import { errorMessage, toRecord } from "../../platform/values";
+import { FormEditor, type FormState } from "../../shell/widgets/form-state";
 import { type EpsonPrinterConfig, getPrinterSettings, isUsbTarget } from "../../storage/settings/printer";
 import {
   getTsePrinterHost,
@@ -13,7 +14,6 @@ import {
   type TseSettings,
   toTseHost,
 } from "../../storage/settings/tse";
-import { StateHolder } from "../../storage/state-holder";
 import { combineBase64Chunks } from "../archive";
 import { isValidTseBindPin, pairWithTseServer } from "../cloud/cloud-binding";
 import { formatBytes } from "../display-texts";
@@ -56,7 +56,7 @@ type BusyFlag =
   | "epsonSyncingTime"
   | "epsonExportingTar";
 
-export interface TseEditorState extends Record<BusyFlag, boolean> {
+export interface TseEditorState extends FormState<TseEntryName>, Record<BusyFlag, boolean> {
   tseMode: TseSettings["tseMode"];
   /** The printers that can hold a TSE. */
   networkPrinters: EpsonPrinterConfig[];
@@ -65,13 +65,9 @@ export interface TseEditorState extends Record<BusyFlag, boolean> {
   printerIp: string;
   authToken: string;
   epsonEnabled: boolean;
-  entries: TseEntries;
-  saved: TseEntries;
-  entryErrors: Partial<TseEntries>;
   pairError: string;
   epsonError: string;
   tseStatus: TseStatus;
-  snackbar: string;
   lastTarExportLocation: string;
 }
 
@@ -97,7 +93,7 @@ export function isEpsonTseActive({ epsonEnabled, printerIp, saved }: TseEditorSt
 }
 
 /** What the TSE settings form knows and does. */
-export class TseSettingsEditor extends StateHolder<TseEditorState> {
+export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> {
   constructor() {
     const entries = readEntries(getTseSettings());
     super({
@@ -148,16 +144,9 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
     }
   };
 
-  readonly dismissSnackbar = (): void => this.setState({ snackbar: "" });
-
-  readonly changeEntry = (name: TseEntryName, text: string): void => {
-    const { entries, entryErrors, tseMode } = this.getState();
-    this.setState({
-      entries: { ...entries, [name]: text },
-      entryErrors: { ...entryErrors, [name]: "" },
-      [tseMode === "cloud" ? "pairError" : "epsonError"]: "",
-    });
-  };
+  protected override clearFormError(): void {
+    this.setState({ [this.getState().tseMode === "cloud" ? "pairError" : "epsonError"]: "" });
+  }
 
   loadSavedSettings(): void {
     const stored = getTseSettings();
@@ -210,13 +199,8 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
         const trimmed = trimAll(entries);
         const binding = Object.fromEntries(CLOUD_ENTRIES.map((name) => [name, trimmed[name]]));
         saveTseSettings({ ...binding, authToken });
-        const now = this.getState();
-        this.setState({
-          authToken,
-          pairError: "",
-          entries: { ...now.entries, ...binding },
-          saved: { ...now.saved, ...binding },
-        });
+        this.takeStored(binding);
+        this.setState({ authToken, pairError: "" });
         restartTseService();
       },
       (error) => this.setState({ pairError: errorMessage(error, t("tse.bindFailed")), snackbar: "" }),
@@ -337,13 +321,6 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
     this.setState({ epsonError: errorMessage(error, fallback || String(error)) });
   }
 
-  /** Takes each entry's message key, or false where the entry is right. */
-  private check(messageKeys: { [Name in TseEntryName]?: string | false }): boolean {
-    const checked = Object.entries(messageKeys).map(([name, key]) => [name, key ? t(key) : ""]);
-    this.setState({ entryErrors: { ...this.getState().entryErrors, ...Object.fromEntries(checked) } });
-    return Object.values(messageKeys).every((key) => !key);
-  }
-
   private store(settings: Parameters<typeof saveTseSettings>[0], changes: Partial<TseEditorState>): void {
     try {
       saveTseSettings(settings);
@@ -351,18 +328,6 @@ export class TseSettingsEditor extends StateHolder<TseEditorState> {
       restartTseService();
     } catch (error) {
       this.setState({ snackbar: errorMessage(error) });
-    }
-  }
-
-  private async run(flag: BusyFlag, work: () => Promise<unknown>, onFailure: (error: unknown) => void): Promise<void> {
-    if (this.getState()[flag]) return;
-    this.setState({ [flag]: true });
-    try {
-      await work();
-    } catch (error) {
-      onFailure(error);
-    } finally {
-      this.setState({ [flag]: false });
     }
   }
 }
