@@ -5,6 +5,7 @@ import { setCustomTheme } from "../../src/storage/settings/custom";
 import { saveUiSettings } from "../../src/storage/settings/ui";
 import { installGalleryPlatform } from "./platform";
 import { ReceiptScene } from "./receipt";
+import { SalesScene } from "./sales";
 import { Scenes } from "./scenes";
 import { TilesScene } from "./tiles";
 
@@ -18,6 +19,7 @@ saveBaseInfoSettings({ language: query.get("language") ?? "de" });
 
 function renderScene(scene: string) {
   if (scene === "tiles") return <TilesScene />;
+  if (scene === "sales") return <SalesScene />;
   return scene === "receipt" ? <ReceiptScene params={query} /> : <Scenes scene={scene} />;
 }
 

@@ -36,8 +36,9 @@ async function loadTillTools() {
     /** Answers how long the customer waited. */
     async payCash(id: string) {
       const startedAt = performance.now();
-      const screen = { setState: () => {}, showMessage: () => {} };
-      await checkoutCashActiveReceipt({ ...screen, activeReceipt: getReceipt(id), amountGiven: 10 });
+      const ignore = () => {};
+      const screen = { showMessage: ignore, showPayment: ignore, showPaid: ignore, showReceiptOnReader: ignore };
+      await checkoutCashActiveReceipt({ screen, activeReceipt: getReceipt(id), amountGiven: 10 });
       return performance.now() - startedAt;
     },
     qrTextOf(id: string) {

@@ -3,14 +3,13 @@ import { cancelSoloCheckoutForUpdate, prepareReceiptForSmoothUpdate } from "../p
 import { errorMessage } from "../platform/values";
 import type { CashCheckoutDisplayState } from "../receipt/cash-checkout-dialog";
 import {
-  applyPaidReceiptState,
   checkoutActiveReceipt,
   checkoutCashActiveReceipt,
   checkoutInvoiceActiveReceipt,
   executeRecheckActiveReceipt,
 } from "../sales/checkout";
-import { applyEndedCardRun, type SetCheckoutState } from "../sales/checkout-state";
-import { getReceipt } from "../sales/receipt-queries";
+import type { CheckoutScreen } from "../sales/checkout-state";
+import { countParkedReceipts, getReceipt } from "../sales/receipt-queries";
 import {
   addCoinSmoothTotal,
   addCoinSmoothTotalOnReceipt,
@@ -20,7 +19,8 @@ import {
   roundUpSmoothTotalOnReceipt,
 } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
-import type { PosState } from "./pos-state";
+import { findPayingReceiptId } from "./payment-fields";
+import type { PosState, PosStateChange } from "./pos-state";
 
 /** The reader is asked once for several changes of the total in a row. */
 const CARD_RESTART_DELAY_MS = 300;
@@ -37,8 +37,7 @@ const SMOOTHINGS = new Map<string, { preview: Smooth; apply: Smooth }>([
 interface CardRun {
   signal: AbortSignal;
   isCurrentRun: () => boolean;
-  setState: SetCheckoutState;
-  showMessage: (text: string) => void;
+  screen: CheckoutScreen;
 }
 
 /** Payments of the active receipt. Of several card payments only the latest may change the screen. */
@@ -50,54 +49,82 @@ export class CheckoutRuns {
 
   constructor(private readonly state: PosState) {}
 
-  private get setState(): SetCheckoutState {
-    return this.state.set as SetCheckoutState;
+  private readonly screen: CheckoutScreen = {
+    showMessage: (text) => this.state.showMessage(text),
+    showPayment: (payment) => {
+      const isReceiptChanged = !payment || payment.isOnReader;
+      this.state.set({ payment, ...(isReceiptChanged && this.readReceiptsAgain()) });
+    },
+    showPaid: (id, receipt) => {
+      const { activeReceipt } = this.state.get();
+      this.state.set({
+        payment: null,
+        panel: { name: "paidReceipt", id, receipt },
+        lastReceiptId: id,
+        ...this.readReceiptsAgain(),
+        ...(activeReceipt?.id === id && { activeReceipt: null }),
+      });
+    },
+    showReceiptOnReader: (receipt) =>
+      this.state.set({
+        ...this.readReceiptsAgain(),
+        payment: { by: "card", receiptId: receipt.id },
+        panel: { name: "none" },
+        activeReceipt: receipt,
+      }),
+  };
+
+  /** A database that doesn't answer must not keep the screen from leaving a payment: it shows what it knew. */
+  private readReceiptsAgain(): PosStateChange {
+    const { activeReceipt } = this.state.get();
+    try {
+      return {
+        parkedCount: countParkedReceipts(),
+        activeReceipt: activeReceipt && (getReceipt(activeReceipt.id) ?? activeReceipt),
+      };
+    } catch {
+      return {};
+    }
   }
 
-  readonly payByCard = (): Promise<void> => this.runCardCheckout(this.state.get().activeReceipt, false);
+  private get isPaying(): boolean {
+    return findPayingReceiptId(this.state.get()) !== undefined;
+  }
 
-  readonly payCash = (amountGiven: number): Promise<void> =>
-    checkoutCashActiveReceipt({
-      ...this.state.get(),
-      amountGiven,
-      setState: this.setState,
-      showMessage: this.state.showMessage,
-    });
+  readonly payByCard = (): Promise<void> => this.runCardCheckout(false);
 
-  readonly deliverOnInvoice = (): Promise<void> =>
-    checkoutInvoiceActiveReceipt({
-      ...this.state.get(),
-      setState: this.setState,
-      showMessage: this.state.showMessage,
-    });
+  readonly payCash = async (amountGiven: number): Promise<void> => {
+    const { activeReceipt } = this.state.get();
+    if (!this.isPaying) await checkoutCashActiveReceipt({ activeReceipt, amountGiven, screen: this.screen });
+  };
+
+  readonly deliverOnInvoice = async (): Promise<void> => {
+    const { activeReceipt } = this.state.get();
+    if (!this.isPaying) await checkoutInvoiceActiveReceipt({ activeReceipt, screen: this.screen });
+  };
 
   /** Asks the card service what became of a payment that is still pending. */
   readonly recheck = async (): Promise<void> => {
-    const { activeReceipt, checkoutBusy, checkoutInFlight } = this.state.get();
-    if (!activeReceipt || checkoutBusy || checkoutInFlight) return;
-    const receiptId = activeReceipt.id;
-    await this.runOnReader(receiptId, (run) => {
-      this.state.set({ cardCheckoutDisplayActive: true, checkoutBusy: { receiptId } });
-      return executeRecheckActiveReceipt({ ...run, receiptId, getState: this.state.get });
-    });
+    const receiptId = this.state.get().activeReceipt?.id;
+    if (!receiptId || this.isPaying) return;
+    await this.runOnReader((run) => executeRecheckActiveReceipt({ ...run, receiptId }));
   };
 
   readonly showCashFigures = (dialog: CashCheckoutDisplayState): void => {
     if (dialog.visible) {
       const { total, amountGiven, change } = dialog;
-      this.state.set({ cashCheckoutDisplay: { total, amountGiven, change } });
-    } else if (this.state.get().cashCheckoutDisplay) {
-      this.state.set({ cashCheckoutDisplay: null });
-    }
+      this.state.set({ payment: { counting: { total, amountGiven, change } } });
+    } else if (this.state.get().cashCheckoutDisplay) this.state.set({ payment: null });
   };
+
+  readonly showPaid = (receipt: Receipt): void => this.screen.showPaid(receipt.id, receipt);
 
   /** For whatever takes the receipt off the screen: no card payment goes on without it. Cash and invoice end by themselves. */
   abort(): void {
     this.restartGeneration++;
     clearTimeout(this.restartTimer);
     this.abortCurrentRun();
-    const { activeReceipt, cardCheckoutDisplayActive } = this.state.get();
-    if (cardCheckoutDisplayActive) this.giveBack(activeReceipt?.id ?? "");
+    if (this.state.get().cardCheckoutDisplayActive) this.screen.showPayment(null);
   }
 
   private abortCurrentRun(): void {
@@ -105,38 +132,36 @@ export class CheckoutRuns {
     this.currentRun = null;
   }
 
-  private async runCardCheckout(receipt: Receipt | null, replaceReaderCheckout: boolean): Promise<void> {
-    const { checkoutInFlight, checkoutBusy } = this.state.get();
-    if (!receipt || (!replaceReaderCheckout && (checkoutInFlight || checkoutBusy))) return;
-    await this.runOnReader(receipt.id, (run) =>
-      checkoutActiveReceipt({ ...run, activeReceipt: receipt, replaceReaderCheckout }),
-    );
+  private async runCardCheckout(replaceReaderCheckout: boolean): Promise<void> {
+    const { activeReceipt } = this.state.get();
+    if (!activeReceipt || (this.isPaying && !replaceReaderCheckout)) return;
+    await this.runOnReader((run) => checkoutActiveReceipt({ ...run, activeReceipt, replaceReaderCheckout }));
   }
 
-  private async runOnReader(receiptId: string, pay: (run: CardRun) => Promise<unknown>): Promise<void> {
+  private async runOnReader(pay: (run: CardRun) => Promise<unknown>): Promise<void> {
     this.abortCurrentRun();
     const controller = new AbortController();
     this.currentRun = controller;
     const isCurrentRun = () => this.currentRun === controller;
-    await pay({
-      signal: controller.signal,
-      isCurrentRun,
-      setState: (change) => {
-        if (isCurrentRun()) this.setState(change);
-      },
-      showMessage: (text) => {
-        if (isCurrentRun()) this.state.showMessage(text);
-      },
-    }).catch((error) => console.error("Card payment failed:", error));
+    const ifCurrent =
+      <Args extends unknown[]>(show: (...args: Args) => void) =>
+      (...args: Args) => {
+        if (isCurrentRun()) show(...args);
+      };
+    const { showMessage, showPayment, showPaid, showReceiptOnReader } = this.screen;
+    const screen = {
+      showMessage: ifCurrent(showMessage),
+      showPayment: ifCurrent(showPayment),
+      showPaid: ifCurrent(showPaid),
+      showReceiptOnReader: ifCurrent(showReceiptOnReader),
+    };
+    await pay({ signal: controller.signal, isCurrentRun, screen }).catch((error) =>
+      console.error("Card payment failed:", error),
+    );
     if (!isCurrentRun()) return;
     this.currentRun = null;
     // A refused payment leaves the marks that a restart had set, and they would lock the receipt for good.
-    const { checkoutBusy, checkoutInFlight, cardCheckoutDisplayActive } = this.state.get();
-    if (checkoutBusy || checkoutInFlight || cardCheckoutDisplayActive) this.giveBack(receiptId);
-  }
-
-  private giveBack(receiptId: string): void {
-    applyEndedCardRun(this.setState, receiptId);
+    if (this.isPaying) this.screen.showPayment(null);
   }
 
   readonly roundUpTotal = (): void => this.smoothTotal("smooth_total_round_up");
@@ -151,7 +176,7 @@ export class CheckoutRuns {
     if (activeReceipt.status === "paid" || stored.status === "paid" || !smoothing.preview(activeReceipt, amount))
       return;
 
-    if (!this.isInCardCheckout(stored)) {
+    if (!this.state.get().cardCheckoutDisplayActive && stored.status !== "pending") {
       try {
         const changed = smoothing.apply(activeReceipt, amount);
         if (changed) this.state.set({ activeReceipt: changed });
@@ -164,7 +189,7 @@ export class CheckoutRuns {
     try {
       const { alreadyPaid, receipt } = prepareReceiptForSmoothUpdate(receiptId);
       if (alreadyPaid) {
-        this.showPaid(receiptId);
+        this.showPaidAfterAll(receiptId);
         return;
       }
       const changed = smoothing.apply({ ...activeReceipt, status: receipt?.status ?? activeReceipt.status }, amount);
@@ -173,22 +198,17 @@ export class CheckoutRuns {
       this.showRefusal(error);
     }
     // After a refusal too: the payment that was aborted above must go on, or end.
-    this.state.set({ cardCheckoutDisplayActive: true, checkoutInFlight: null, checkoutBusy: { receiptId } });
+    this.state.set({ payment: { by: "card", receiptId } });
     this.scheduleCardRestart(receiptId);
   };
-
-  /** `checkoutBusy` alone tells nothing: cash and invoice set it, too. */
-  private isInCardCheckout({ id, status }: Receipt): boolean {
-    const { cardCheckoutDisplayActive, checkoutInFlight } = this.state.get();
-    return cardCheckoutDisplayActive || checkoutInFlight?.receiptId === id || status === "pending";
-  }
 
   private showRefusal(error: unknown): void {
     this.state.showMessage(errorMessage(error, t("pos.cannotModifyReceipt", "Cannot modify receipt")));
   }
 
-  private showPaid(receiptId: string): void {
-    applyPaidReceiptState({ receiptId, setState: this.setState, paidReceipt: getReceipt(receiptId) });
+  /** The reader was faster than the change of the total. */
+  private showPaidAfterAll(receiptId: string): void {
+    this.screen.showPaid(receiptId, getReceipt(receiptId));
     this.state.showMessage(t("checkout.paymentSuccessful", "Payment successful"));
   }
 
@@ -204,16 +224,14 @@ export class CheckoutRuns {
       const { alreadyPaid } = await cancelSoloCheckoutForUpdate(receiptId);
       if (!isWanted()) return;
       if (alreadyPaid) {
-        this.showPaid(receiptId);
+        this.showPaidAfterAll(receiptId);
         return;
       }
-      const { activeReceipt, cardCheckoutDisplayActive } = this.state.get();
-      if (cardCheckoutDisplayActive && activeReceipt?.id === receiptId) {
-        await this.runCardCheckout(activeReceipt, true);
-      } else this.giveBack(receiptId);
+      if (this.state.get().activeReceipt?.id === receiptId) await this.runCardCheckout(true);
+      else this.screen.showPayment(null);
     } catch (error) {
       if (!isWanted()) return;
-      this.giveBack(receiptId);
+      this.screen.showPayment(null);
       this.state.showMessage(errorMessage(error, t("checkout.checkoutFailed", "Checkout failed")));
     }
   }

@@ -18,7 +18,7 @@ beforeEach(() => {
   resetTill();
   vi.clearAllMocks();
   state = new PosState();
-  display = new CustomerDisplayPublishing(state, new CheckoutRuns(state), new SidePanels(state).closeReceiptView);
+  display = new CustomerDisplayPublishing(state, new CheckoutRuns(state), new SidePanels(state).close);
   state.follow(display.publishChange);
 });
 
@@ -26,13 +26,13 @@ test("customers see the receipt, the cash counted, the card payment, and only th
   const receipt = openReceiptWith({ price: 7.25 });
   state.set({ activeReceipt: receipt });
   expect(lastPublished()).toEqual({ receipt, checkout: null, paidReceipt: null });
-  state.set({ cashCheckoutDisplay: { total: 7.25, amountGiven: 5, change: null } });
+  state.set({ payment: { counting: { total: 7.25, amountGiven: 5, change: null } } });
   expect(lastPublished().checkout).toMatchObject({ mode: "cash", total: 7.25, amountGiven: 5, change: null });
-  state.set({ cashCheckoutDisplay: null, cardCheckoutDisplayActive: true });
+  state.set({ payment: { by: "card", receiptId: receipt.id } });
   expect(lastPublished().checkout).toMatchObject({ mode: "card", total: 7.25, processing: true });
 
   const paid = payCash(receipt);
-  state.set({ activeReceipt: null, viewedReceipt: paid, paidReceiptPreviewId: paid.id });
+  state.set({ activeReceipt: null, payment: null, panel: { name: "paidReceipt", id: paid.id, receipt: paid } });
   expect(lastPublished().paidReceipt).toMatchObject({ receiptId: paid.id, paymentMethod: "cash" });
   state.set({ viewedReceipt: { ...paid } });
   expect(buildReceiptRenderRequest).toHaveBeenCalledTimes(1);
@@ -52,13 +52,13 @@ test("customers smooth the total of their own receipt, but not while cash is cou
   expect(total()).toBe(7.25);
   display.handleAction({ action: " Smooth_Total_Round_Up ", receiptId: receipt.id });
   expect(total()).toBe(8);
-  state.set({ cashCheckoutDisplay: { total: 8, amountGiven: 8, change: 0 } });
+  state.set({ payment: { counting: { total: 8, amountGiven: 8, change: 0 } } });
   display.handleAction({ action: "smooth_total_add_coin", amount: 2 });
   expect(total()).toBe(8);
 });
 
 test("customers dismiss the paid receipt that they see, and no other", () => {
-  state.set({ lastReceiptOpen: true, lastReceiptId: "R-00001", paidReceiptPreviewId: "R-00001" });
+  state.set({ panel: { name: "paidReceipt", id: "R-00001", receipt: null }, lastReceiptId: "R-00001" });
   display.handleAction({ action: "dismiss_paid_receipt", receiptId: "R-00002" });
   expect(state.get().lastReceiptOpen).toBe(true);
   display.handleAction({ action: "dismiss_paid_receipt" });
@@ -74,7 +74,7 @@ test("a panel that closes leaves the way back of the next one alone", () => {
   goBack();
   expect(second).toHaveBeenCalledOnce();
   back.bind(null, second);
-  state.set({ parkedOpen: true });
+  state.set({ panel: { name: "parked" } });
   goBack();
   expect(state.get().parkedOpen).toBe(false);
 });

@@ -1,18 +1,11 @@
 import { onCustomerDisplayPosAction } from "../customer-display/service";
 import { onUiRefresh } from "../i18n/ui-refresh";
 import { reopenFailedCheckoutReceipts } from "../sales/receipt-lifecycle";
-import {
-  countParkedReceipts,
-  countReceiptsSinceLastReconciliation,
-  getReceipt,
-  loadLastPaidReceipt,
-  loadOpenReceipt,
-} from "../sales/receipt-queries";
-import { isReconciliationIconOk, refreshReportDue } from "../sales/reconciliation";
+import { countParkedReceipts, getReceipt, loadLastPaidReceipt, loadOpenReceipt } from "../sales/receipt-queries";
+import { refreshReportDue } from "../sales/reconciliation";
 import type { ScreenNavigation } from "../shell/links/navigation";
 import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../shell/widgets/window-layout";
-import { store } from "../storage/app-store";
-import { onReceiptTseDataChange, onTseStatusChange } from "../tse/service";
+import { onReceiptTseDataChange } from "../tse/service";
 import { CheckoutRuns } from "./checkout-runs";
 import { CustomerDisplayPublishing } from "./customer-display-publishing";
 import { KeyCapture } from "./key-capture";
@@ -45,7 +38,7 @@ export class PosController {
   readonly checkout = new CheckoutRuns(this.state);
   readonly receipts = new ReceiptActions(this.state, this.checkout);
   readonly keys = new KeyCapture(this.state);
-  private readonly display = new CustomerDisplayPublishing(this.state, this.checkout, this.panels.closeReceiptView);
+  private readonly display = new CustomerDisplayPublishing(this.state, this.checkout, this.panels.close);
   /** Their TSE transaction has started, which the screen does not show yet. */
   private readonly startedReceiptIds = new Set<string>();
 
@@ -66,10 +59,9 @@ export class PosController {
       }),
     ];
     this.restore();
-    const checkReconciliation = () => void this.checkReconciliation();
+    // A check that fails is made up for by the next one.
+    const checkReconciliation = () => void refreshReportDue().catch(() => {});
     const timer = setInterval(checkReconciliation, RECONCILIATION_CHECK_MS);
-    const showSyncError = () => this.setFlag("syncError", Boolean(store.getState().sync.error));
-    showSyncError();
     const unsubscribes = [
       navigation.addListener("focus", () => {
         this.refresh();
@@ -81,17 +73,21 @@ export class PosController {
         for (const id of startedIds) this.startedReceiptIds.add(String(id));
         this.showTseStart();
       }),
-      store.subscribe(showSyncError),
-      onTseStatusChange(({ phase, lastError }) => this.setFlag("tseError", phase === "error" || Boolean(lastError))),
       onCustomerDisplayPosAction(this.display.handleAction),
       keys.listenToShowroom(navigation.isFocused),
-      subscribeBottomButtonLayout((window) => this.setFlag("stackedLayout", isNarrowPortraitBottomLayout(window))),
+      subscribeBottomButtonLayout((window) => {
+        const stackedLayout = isNarrowPortraitBottomLayout(window);
+        if (stackedLayout !== state.get().stackedLayout) state.set({ stackedLayout });
+      }),
     ];
     checkReconciliation();
     keys.attach();
     onPaymentActiveChange(false);
     onBodyApi({
-      openReconciliationHistory: this.panels.openReconciliationHistory,
+      openReconciliationHistory: (options) => {
+        this.checkout.abort();
+        this.panels.openReconciliationHistory(options);
+      },
       startCashDeposit: () => this.receipts.startCashMovement("deposit"),
       startCashWithdrawal: () => this.receipts.startCashMovement("withdrawal"),
     });
@@ -107,17 +103,9 @@ export class PosController {
 
   /** After a change from outside, such as a day closing or another database: what was open on the screen is gone. */
   private restore(): void {
+    this.checkout.abort();
     reopenFailedCheckoutReceipts();
-    this.state.set({
-      activeReceipt: loadOpenReceipt(),
-      viewedReceipt: null,
-      allReceiptsOpen: false,
-      lastReceiptOpen: false,
-      parkedOpen: false,
-      checkoutInFlight: null,
-      checkoutBusy: null,
-      ...countReceipts(),
-    });
+    this.state.set({ panel: { name: "none" }, activeReceipt: loadOpenReceipt(), ...countReceipts() });
   }
 
   /** Back from another screen: everything stays open, the receipt is shown as it is stored by now. */
@@ -140,26 +128,11 @@ export class PosController {
       stored.tseTransactionNumber === activeReceipt.tseTransactionNumber;
     if (!isShown) this.state.set({ activeReceipt: stored });
   }
-
-  /** Engines report far more often than these change. */
-  private setFlag(flag: "syncError" | "tseError" | "reconOverdue" | "stackedLayout", isSet: boolean): void {
-    if (this.state.get()[flag] !== isSet) this.state.set({ [flag]: isSet });
-  }
-
-  private async checkReconciliation(): Promise<void> {
-    try {
-      this.setFlag("reconOverdue", !(await isReconciliationIconOk()));
-      await refreshReportDue();
-    } catch {
-      // The next check comes in a minute; until then the last answer stands.
-    }
-  }
 }
 
 function countReceipts() {
   return {
     parkedCount: countParkedReceipts(),
     lastReceiptId: loadLastPaidReceipt()?.id ?? "",
-    hasReceiptsSinceReconciliation: countReceiptsSinceLastReconciliation() > 0,
   };
 }

@@ -1,82 +1,55 @@
-import type { ReceiptRenderResult } from "../printing/receipt-render";
-import type { CashCheckoutDisplayState } from "../receipt/cash-checkout-dialog";
-import type { CheckoutScreenState } from "../sales/checkout-state";
-import type { CatalogProductItem } from "../sales/types";
+import type { CatalogProductItem, Receipt } from "../sales/types";
 import { isNarrowPortraitBottomLayout } from "../shell/widgets/window-layout";
 import { createListenerSet } from "../storage/listeners";
 import { StateHolder } from "../storage/state-holder";
+import { isPanelOpen, type Panel, type PanelFields, type PanelPaper, panelFields } from "./panel-fields";
+import { type PaymentFields, paymentFields } from "./payment-fields";
 
-/** The cash dialog's figures while it is open. */
-export type CashCheckoutFigures = Omit<Extract<CashCheckoutDisplayState, { visible: true }>, "visible">;
-
-/** Everything the sales screen shows; the checkout's own fields are explained with the checkout. */
-export interface PosBodyState extends Omit<CheckoutScreenState, "cashCheckoutDisplay"> {
-  cashCheckoutDisplay: CashCheckoutFigures | null;
+/** What changes by itself, independent of which panel is open and which payment runs. */
+interface OwnFields {
+  activeReceipt: Receipt | null;
+  /** Receipts with a pending card payment count, too. */
+  parkedCount: number;
+  /** Empty: nothing has been paid since the last day closing. */
+  lastReceiptId: string;
   catalogSearchOpen: boolean;
   customLineDialogOpen: boolean;
   /** Its options are being chosen. */
   pendingOptionsProduct: CatalogProductItem | null;
   /** Empty: no message. */
   snackbar: string;
-  parkedOpen: boolean;
-  singleReceiptOpen: boolean;
-  singleReceiptId: string | null;
-  orderSearchOpen: boolean;
-  /** The history of day closings. */
-  reconciliationsOpen: boolean;
-  /** In it, the receipts of the selected day closing. */
-  reconReceiptsOpen: boolean;
-  selectedReconciliationId: string | null;
-  /** Its rendered report. */
-  reconReportImage: ReceiptRenderResult | null;
   /** Each opening of the history counts it up, so that the history reads its list again. */
   reconHistoryKey: number;
-  reconciliationsReturnToAllReceipts: boolean;
   historyMonthsAgo: number;
   historyYearsAgo: number;
-  syncError: boolean;
-  tseError: boolean;
-  reconOverdue: boolean;
   /** Receipt above catalog on one scrolling page. */
   stackedLayout: boolean;
 }
 
-export type PosStateChange = Partial<PosBodyState> | ((latest: PosBodyState) => Partial<PosBodyState>);
+/** Everything the sales screen shows. */
+export interface PosBodyState extends OwnFields, PanelFields, PaymentFields {}
 
-/** The state of the sales screen. A change applies at once, to whatever the latest state is. */
+/** Panels and payments change as a whole, so that no flag of the one before is left over. */
+export interface PosStateChange extends Partial<OwnFields>, Partial<PanelPaper> {
+  panel?: Panel;
+  payment?: Parameters<typeof paymentFields>[0];
+}
+
+/** The state of the sales screen. A change applies at once. */
 export class PosState {
   private readonly holder = new StateHolder<PosBodyState>({
+    ...panelFields({ name: "none" }),
+    ...paymentFields(null),
     activeReceipt: null,
     parkedCount: 0,
-    parkedOpen: false,
+    lastReceiptId: "",
     catalogSearchOpen: false,
     customLineDialogOpen: false,
-    cashCheckoutDisplay: null,
-    cardCheckoutDisplayActive: false,
-    paidReceiptPreviewId: null,
     pendingOptionsProduct: null,
     snackbar: "",
-    checkoutInFlight: null,
-    checkoutBusy: null,
-    allReceiptsOpen: false,
-    lastReceiptOpen: false,
-    lastReceiptId: "",
-    singleReceiptOpen: false,
-    singleReceiptId: null,
-    orderSearchOpen: false,
-    hasReceiptsSinceReconciliation: false,
-    viewedReceipt: null,
-    reconciliationsOpen: false,
-    reconReceiptsOpen: false,
-    selectedReconciliationId: null,
-    reconReportImage: null,
     reconHistoryKey: 0,
     historyMonthsAgo: 0,
     historyYearsAgo: 0,
-    reconciliationsReturnToAllReceipts: false,
-    syncError: false,
-    tseError: false,
-    reconOverdue: false,
     stackedLayout: isNarrowPortraitBottomLayout(),
   });
 
@@ -87,9 +60,13 @@ export class PosState {
   /** Told after every change, once the screen knows it, and given the state before. */
   readonly follow = this.followers.add;
 
-  readonly set = (change: PosStateChange): void => {
+  readonly set = ({ panel, payment, ...change }: PosStateChange): void => {
     const before = this.get();
-    this.holder.setState(typeof change === "function" ? change(before) : change);
+    this.holder.setState({
+      ...(panel && panelFields(panel)),
+      ...(payment !== undefined && paymentFields(payment)),
+      ...change,
+    });
     this.followers.notify(before);
   };
 
@@ -102,12 +79,7 @@ export function isAnyDialogOpen(state: PosBodyState): boolean {
     state.customLineDialogOpen ||
       state.pendingOptionsProduct ||
       state.viewedReceipt ||
-      state.allReceiptsOpen ||
-      state.lastReceiptOpen ||
-      state.singleReceiptOpen ||
-      state.parkedOpen ||
-      state.reconciliationsOpen ||
-      state.orderSearchOpen ||
+      isPanelOpen(state) ||
       state.checkoutInFlight,
   );
 }

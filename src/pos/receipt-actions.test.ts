@@ -46,7 +46,7 @@ test("a receipt put aside while the TSE signs its cash payment can't be paid twi
   await receipts.start();
   expect(state.get()).toMatchObject({ activeReceipt: { id }, checkoutBusy: { receiptId: id } });
   // Another part of the till has made the screen read everything again.
-  state.set({ checkoutBusy: null });
+  state.set({ payment: null });
   await checkout.payCash(8);
   expect(finishTseTransaction).toHaveBeenCalledOnce();
   sign();
@@ -127,7 +127,7 @@ test("goods come back and cash moves only while nothing is being sold, and the s
   await checkout.payCash(50);
   expect(state.get()).toMatchObject({ singleReceiptOpen: false, lastReceiptOpen: true, lastReceiptId: deposit.id });
 
-  new SidePanels(state).closeReceiptView();
+  new SidePanels(state).close();
   receipts.startReturn(sold);
   await checkout.payCash(0);
   expect(state.get().viewedReceipt).toMatchObject({ total: -8, cashChange: 8, returnOf: sold.id });

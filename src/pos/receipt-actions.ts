@@ -2,8 +2,6 @@ import { t } from "../i18n";
 import { errorMessage } from "../platform/values";
 import type { ReceiptLineDraft } from "../receipt/line-draft";
 import { startCashMovementReceipt } from "../sales/cash-movements";
-import { applyPaidReceiptState } from "../sales/checkout";
-import type { SetCheckoutState } from "../sales/checkout-state";
 import {
   addCustomLineToReceipt,
   addProductToReceipt,
@@ -25,22 +23,7 @@ import type { CashMovementKind, CatalogProductItem, Receipt, ReceiptLine, SyncOr
 import { playErrorSound } from "../shell/widgets/error-sound";
 import { isTseBound } from "../tse/service";
 import type { CheckoutRuns } from "./checkout-runs";
-import type { PosBodyState, PosState } from "./pos-state";
-
-type Change = Partial<PosBodyState>;
-
-const NO_LISTS = { allReceiptsOpen: false, parkedOpen: false } satisfies Change;
-const NO_HISTORY = { ...NO_LISTS, lastReceiptOpen: false, reconciliationsOpen: false, reconReceiptsOpen: false };
-const NO_OTHER_VIEW = {
-  ...NO_HISTORY,
-  singleReceiptOpen: false,
-  singleReceiptId: null,
-  selectedReconciliationId: null,
-  reconReportImage: null,
-  viewedReceipt: null,
-} satisfies Change;
-/** A cash payment that still waits for the TSE stays marked: the receipt may come back before it has ended. */
-const NO_RECEIPT = { activeReceipt: null, cashCheckoutDisplay: null } satisfies Change;
+import type { PosState } from "./pos-state";
 
 /** Opens, fills, parks and cancels the active receipt. The store is written first; what it refuses changes nothing here. */
 export class ReceiptActions {
@@ -50,16 +33,15 @@ export class ReceiptActions {
   ) {}
 
   readonly start = async (): Promise<void> => {
-    const shown = { ...NO_LISTS, lastReceiptOpen: false, viewedReceipt: null, paidReceiptPreviewId: null };
     let created: Receipt;
     try {
       const open = loadOpenReceipt();
       if (open) {
-        this.activate(open, shown);
+        this.activate(open);
         return;
       }
       created = createOpenReceipt();
-      this.activate(created, shown);
+      this.activate(created);
     } catch (error) {
       this.showError(error, t("pos.cannotOpenReceipt", "Cannot open receipt"));
       return;
@@ -88,11 +70,7 @@ export class ReceiptActions {
   readonly dismissProductOptions = (): void => this.state.set({ pendingOptionsProduct: null });
 
   private commitProduct(product: CatalogProductItem, options: readonly SoldOption[]): void {
-    this.changeLines(() => addProductToReceipt(ensureActiveReceipt(this.state.get()), product, options), {
-      ...NO_LISTS,
-      viewedReceipt: null,
-      paidReceiptPreviewId: null,
-    });
+    this.changeLines(() => addProductToReceipt(ensureActiveReceipt(this.state.get()), product, options));
     if (this.state.get().pendingOptionsProduct) this.dismissProductOptions();
   }
 
@@ -102,7 +80,7 @@ export class ReceiptActions {
   };
 
   readonly addCustomLine = (line: ReceiptLineDraft): void => {
-    this.changeLines(() => addCustomLineToReceipt(ensureActiveReceipt(this.state.get()), line), NO_LISTS);
+    this.changeLines(() => addCustomLineToReceipt(ensureActiveReceipt(this.state.get()), line));
   };
 
   /** What no single product fits becomes a line that still needs its price: the cashier hears it and goes on scanning. */
@@ -115,7 +93,7 @@ export class ReceiptActions {
       return same
         ? updateReceiptLine(receipt, same.id, { qty: same.qty + 1 })
         : addCustomLineToReceipt(receipt, { name, price: null, qty: 1, rebatePct: 0, taxRate: 19 });
-    }, NO_LISTS);
+    });
     if (isAdded) void playErrorSound();
   };
 
@@ -130,10 +108,10 @@ export class ReceiptActions {
   };
 
   /** False: the store refused it, and the cashier knows. */
-  private changeLines(change: () => Receipt | null, shown: Change = {}): boolean {
+  private changeLines(change: () => Receipt | null): boolean {
     try {
       const changed = change();
-      if (changed) this.activate(changed, shown);
+      if (changed) this.activate(changed);
       return changed !== null;
     } catch (error) {
       this.showError(error, t("pos.cannotModifyReceipt", "Cannot modify receipt"));
@@ -160,7 +138,7 @@ export class ReceiptActions {
   /** Takes the receipt off the screen and leaves it as it is. */
   readonly dismiss = (): void => {
     this.checkout.abort();
-    this.state.set({ ...NO_RECEIPT, parkedCount: countParkedReceipts() });
+    this.state.set({ activeReceipt: null, parkedCount: countParkedReceipts() });
   };
 
   readonly reopen = (receiptId: string): void => {
@@ -168,8 +146,8 @@ export class ReceiptActions {
     try {
       if (activeReceipt && activeReceipt.status !== "pending") parkReceipt(receiptWriteArgs(activeReceipt));
       const stored = getReceipt(receiptId);
-      if (stored) this.activate(stored.status === "parked" ? unparkReceipt(receiptId) : stored, NO_LISTS);
-      else this.state.set({ parkedOpen: false });
+      if (stored) this.activate(stored.status === "parked" ? unparkReceipt(receiptId) : stored);
+      else this.state.set({ panel: { name: "none" } });
     } catch (error) {
       this.showError(error, t("pos.cannotOpenReceipt", "Cannot open receipt"));
     }
@@ -184,14 +162,10 @@ export class ReceiptActions {
     try {
       const cancelled = cancelReceipt({ ...receiptWriteArgs(activeReceipt), completedAt: new Date().toISOString() });
       if (cancelled.status === "paid") {
-        this.showPaid(cancelled);
+        this.checkout.showPaid(cancelled);
         return;
       }
-      this.state.set({
-        ...NO_RECEIPT,
-        parkedCount: countParkedReceipts(),
-        hasReceiptsSinceReconciliation: true,
-      });
+      this.state.set({ activeReceipt: null, parkedCount: countParkedReceipts() });
       const services = getSalesServices();
       await services
         .finishTseTransaction(id, "cash")
@@ -208,17 +182,13 @@ export class ReceiptActions {
   readonly takeUpdated = (receipt: Receipt | null | undefined): void => {
     if (!receipt?.id) return;
     const parkedCount = countParkedReceipts();
-    const isActive = this.state.get().activeReceipt?.id === receipt.id;
+    const { activeReceipt } = this.state.get();
+    const isActive = activeReceipt?.id === receipt.id;
     if (receipt.status === "paid") {
-      if (isActive) this.showPaid(receipt);
-      else this.state.set({ lastReceiptId: receipt.id, hasReceiptsSinceReconciliation: true, parkedCount });
-    } else if (receipt.status === "open") {
-      this.state.set(({ activeReceipt }) => ({
-        ...NO_LISTS,
-        lastReceiptOpen: false,
-        parkedCount,
-        activeReceipt: isActive ? receipt : (activeReceipt ?? receipt),
-      }));
+      if (isActive) this.checkout.showPaid(receipt);
+      else this.state.set({ lastReceiptId: receipt.id, parkedCount });
+    } else if (receipt.status === "open" && (isActive || !activeReceipt)) {
+      this.state.set({ panel: { name: "none" }, activeReceipt: receipt, parkedCount });
     } else this.state.set({ parkedCount });
   };
 
@@ -227,13 +197,7 @@ export class ReceiptActions {
     try {
       const receipt = isReceipt(found) ? found : findReceiptForOrder(found);
       if (receipt) this.openExisting(receipt);
-      else {
-        this.activate(createReceiptFromOrder(found as SyncOrder), {
-          ...NO_HISTORY,
-          singleReceiptOpen: false,
-          orderSearchOpen: false,
-        });
-      }
+      else this.activate(createReceiptFromOrder(found as SyncOrder));
     } catch (error) {
       console.error("[OrderSearch] Open receipt failed:", error);
       this.state.showMessage(t("receipt.orderOpenReceiptFailed", "Could not open the order as a new receipt"));
@@ -242,12 +206,9 @@ export class ReceiptActions {
 
   private openExisting(receipt: Receipt): void {
     if (!receipt.id) return;
-    if (receipt.status === "open") {
-      this.activate(receipt, { ...NO_HISTORY, singleReceiptOpen: false, orderSearchOpen: false });
-    } else if (receipt.status === "parked") {
-      this.state.set({ orderSearchOpen: false });
-      this.reopen(receipt.id);
-    } else this.state.set({ singleReceiptOpen: true, singleReceiptId: receipt.id });
+    if (receipt.status === "open") this.activate(receipt);
+    else if (receipt.status === "parked") this.reopen(receipt.id);
+    else this.state.set({ panel: { name: "foundReceipt", id: receipt.id } });
   }
 
   readonly startReturn = (paid: Receipt): void => {
@@ -256,7 +217,7 @@ export class ReceiptActions {
       return;
     }
     try {
-      this.activate(startReturnReceiptFrom(paid), { ...NO_OTHER_VIEW, parkedCount: countParkedReceipts() });
+      this.activate(startReturnReceiptFrom(paid));
     } catch (error) {
       const isDone = (error as { code?: unknown }).code === "NOTHING_TO_RETURN";
       if (isDone) this.state.showMessage(t("receipt.returnNothingLeft", "Nothing left to return."));
@@ -270,27 +231,19 @@ export class ReceiptActions {
       return;
     }
     try {
-      this.activate(startCashMovementReceipt(kind), { ...NO_OTHER_VIEW, parkedCount: countParkedReceipts() });
+      this.activate(startCashMovementReceipt(kind));
     } catch (error) {
       this.showError(error, t("receipt.cashMovementFailed", "Could not start cash movement."));
     }
   };
 
   /** The store hands a receipt back as paid when the card reader was faster than the change. */
-  private activate(receipt: Receipt, shown: Change): void {
+  private activate(receipt: Receipt): void {
     if (receipt.status === "paid") {
-      this.showPaid(receipt);
+      this.checkout.showPaid(receipt);
       throw new ReceiptNotMutableError();
     }
-    this.state.set({ ...shown, activeReceipt: receipt });
-  }
-
-  private showPaid(receipt: Receipt): void {
-    applyPaidReceiptState({
-      receiptId: receipt.id,
-      setState: this.state.set as SetCheckoutState,
-      paidReceipt: receipt,
-    });
+    this.state.set({ panel: { name: "none" }, activeReceipt: receipt });
   }
 
   private refuseWithoutTse(): boolean {

@@ -2,6 +2,7 @@ import { type ReactNode, use, useEffect, useState, useSyncExternalStore } from "
 import { StyleSheet, useWindowDimensions, View, type ViewStyle } from "react-native";
 import { formatDateTime } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
+import { openStatusDialog, type StatusDialogName } from "../shell/links/status-dialogs";
 import { type AppTheme, Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
 import { isNarrowPortraitBottomLayout, isSmallLandscapeBottomLayout } from "../shell/widgets/window-layout";
 import type { WarningState } from "../storage/app-state";
@@ -27,7 +28,6 @@ export interface ReceiptNavActionsProps {
   onLastReceipt: () => void;
   onAllReceipts: () => void;
   onSearchReceipts: () => void;
-  onStatusAction: () => void;
 }
 
 type Tone = "primary" | "error" | "warning" | "info";
@@ -42,18 +42,36 @@ interface NavAction {
 }
 
 /** The most pressing trouble first. */
-function getStatusLook({ tseError, syncError, reportDue }: WarningState, t: (key: string, english: string) => string) {
-  if (tseError) {
-    return { icon: "shield-off-outline", label: t("receipt.statusTseError", "TSE error"), tone: "error" } as const;
-  }
-  if (syncError) {
-    return { icon: "cloud-off-outline", label: t("receipt.statusSyncError", "Sync error"), tone: "warning" } as const;
-  }
-  if (reportDue) {
-    return { icon: "alert-circle", label: t("receipt.statusReconDue", "Reconciliation due"), tone: "info" } as const;
-  }
-  return { icon: "check", label: t("receipt.statusInfo", "Info"), tone: "info" } as const;
-}
+const STATUSES: {
+  applies: (warnings: WarningState) => boolean;
+  dialog: StatusDialogName;
+  icon: IconName;
+  label: [key: string, english: string];
+  tone: Tone;
+}[] = [
+  {
+    applies: ({ tseError }) => tseError,
+    dialog: "tse",
+    icon: "shield-off-outline",
+    label: ["receipt.statusTseError", "TSE error"],
+    tone: "error",
+  },
+  {
+    applies: ({ syncError }) => syncError,
+    dialog: "sync",
+    icon: "cloud-off-outline",
+    label: ["receipt.statusSyncError", "Sync error"],
+    tone: "warning",
+  },
+  {
+    applies: ({ reportDue }) => reportDue,
+    dialog: "recon",
+    icon: "alert-circle",
+    label: ["receipt.statusReconDue", "Reconciliation due"],
+    tone: "info",
+  },
+  { applies: () => true, dialog: "info", icon: "check", label: ["receipt.statusInfo", "Info"], tone: "info" },
+];
 
 /** Beside the catalog while no receipt is being sold. */
 export function ReceiptNavActions({ parkedCount: count, lastReceiptId, ...props }: ReceiptNavActionsProps) {
@@ -61,6 +79,7 @@ export function ReceiptNavActions({ parkedCount: count, lastReceiptId, ...props 
   const theme = useAppTheme();
   const window = useWindowDimensions();
   const warnings = useSyncExternalStore(store.subscribe, () => store.getState().state);
+  const status = STATUSES.find(({ applies }) => applies(warnings))!;
   const layout = isNarrowPortraitBottomLayout(window)
     ? "row"
     : isSmallLandscapeBottomLayout(window)
@@ -105,7 +124,13 @@ export function ReceiptNavActions({ parkedCount: count, lastReceiptId, ...props 
       onPress: props.onSearchReceipts,
       disabled: !props.syncPaired,
     },
-    { id: "status", ...getStatusLook(warnings, t), onPress: props.onStatusAction },
+    {
+      id: "status",
+      icon: status.icon,
+      label: t(...status.label),
+      onPress: () => openStatusDialog(status.dialog),
+      tone: status.tone,
+    },
   ];
 
   return (

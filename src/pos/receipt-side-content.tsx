@@ -55,7 +55,7 @@ function SidePanel({ pos }: { pos: PosController }) {
     documentScroll,
     onBindBack,
     onBindPrint: panels.print.bind,
-    onClose: panels.closeReceiptView,
+    onClose: panels.close,
     onViewingReceiptChange: panels.viewReceipt,
     onReportError: pos.state.showMessage,
     onReceiptUpdated: receipts.takeUpdated,
@@ -69,7 +69,6 @@ function SidePanel({ pos }: { pos: PosController }) {
         key="reconciliation"
         {...forReceipts}
         reconciliationId={state.selectedReconciliationId}
-        onClose={panels.closeReconciliationReceipts}
         onPrint={panels.printReport}
         onReconciliationReport={panels.showReport}
       />
@@ -84,7 +83,7 @@ function SidePanel({ pos }: { pos: PosController }) {
         historyYearsAgo={historyYearsAgo}
         onHistoryLookbackChange={panels.changeLookback}
         onSelect={panels.selectReconciliation}
-        onClose={panels.closeReconciliationHistory}
+        onClose={panels.close}
         onBindBack={onBindBack}
         documentScroll={documentScroll}
       />
@@ -120,14 +119,13 @@ function SidePanel({ pos }: { pos: PosController }) {
   return (
     <ReceiptNavActions
       parkedCount={state.parkedCount}
-      lastReceiptId={state.lastReceiptId ?? ""}
+      lastReceiptId={state.lastReceiptId}
       syncPaired={isSyncConfigured(getSyncSettings())}
       onStartReceipt={receipts.start}
       onOpenParked={panels.openParked}
       onLastReceipt={panels.openLastReceipt}
       onAllReceipts={panels.openAllReceipts}
       onSearchReceipts={panels.openOrderSearch}
-      onStatusAction={panels.openStatus}
     />
   );
 }

@@ -4,12 +4,9 @@ import type { ReceiptRenderResult } from "../printing/receipt-render";
 import { isPrinterConfigured, printBitmap } from "../printing/service";
 import { countParkedReceipts, loadLastPaidReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
-import { openStatusDialog } from "../shell/links/status-dialogs";
+import { isPanelOpen, panelBehind } from "./panel-fields";
 import type { PosBodyState, PosState } from "./pos-state";
 import { LentAction } from "./tiles/panel-actions";
-
-const NO_SELECTION = { selectedReconciliationId: null, reconReportImage: null, viewedReceipt: null };
-const NO_HISTORY = { reconciliationsOpen: false, reconReceiptsOpen: false };
 
 /** Which panel stands beside the catalog while no receipt is being sold. */
 export class SidePanels {
@@ -19,61 +16,31 @@ export class SidePanels {
   constructor(private readonly state: PosState) {}
 
   readonly openParked = (): void => {
-    if (countParkedReceipts() > 0) this.state.set({ parkedOpen: true });
+    if (countParkedReceipts() > 0) this.state.set({ panel: { name: "parked" } });
   };
 
-  readonly openAllReceipts = (): void =>
-    this.state.set({
-      ...NO_HISTORY,
-      allReceiptsOpen: true,
-      parkedOpen: false,
-      reconReportImage: null,
-      selectedReconciliationId: null,
-    });
+  readonly openAllReceipts = (): void => this.state.set({ panel: { name: "allReceipts" } });
 
-  readonly openOrderSearch = (): void => this.state.set({ orderSearchOpen: true });
-  readonly closeOrderSearch = (): void => this.state.set({ orderSearchOpen: false });
+  readonly openOrderSearch = (): void => this.state.set({ panel: { name: "orderSearch" } });
 
   readonly openLastReceipt = (): void => {
     const last = loadLastPaidReceipt();
-    if (!last) return;
-    this.state.set({
-      ...NO_HISTORY,
-      ...NO_SELECTION,
-      lastReceiptOpen: true,
-      lastReceiptId: last.id,
-      hasReceiptsSinceReconciliation: true,
-      allReceiptsOpen: false,
-      parkedOpen: false,
-    });
+    if (last) this.state.set({ panel: { name: "lastReceipt" }, lastReceiptId: last.id });
   };
 
   /** The open receipt stays open in the store and comes back with the next start. */
   readonly openReconciliationHistory = ({ returnToAllReceipts = false } = {}): void =>
-    this.state.set(({ reconHistoryKey }) => ({
-      ...NO_SELECTION,
+    this.state.set({
+      panel: { name: "reconciliations", returnToAllReceipts },
       activeReceipt: null,
-      reconciliationsOpen: true,
-      reconReceiptsOpen: false,
-      allReceiptsOpen: false,
-      parkedOpen: false,
-      lastReceiptOpen: false,
-      reconciliationsReturnToAllReceipts: returnToAllReceipts,
       parkedCount: countParkedReceipts(),
-      reconHistoryKey: reconHistoryKey + 1,
-    }));
-
-  readonly closeReconciliationHistory = (): void => {
-    const { reconciliationsReturnToAllReceipts } = this.state.get();
-    this.closeReceiptView();
-    if (reconciliationsReturnToAllReceipts) this.state.set({ allReceiptsOpen: true });
-  };
+      reconHistoryKey: this.state.get().reconHistoryKey + 1,
+    });
 
   readonly selectReconciliation = ({ id }: { id?: number | string | null }): void => {
-    if (id) this.state.set({ ...NO_SELECTION, selectedReconciliationId: String(id), reconReceiptsOpen: true });
+    const { reconciliationsReturnToAllReceipts: returnToAllReceipts } = this.state.get();
+    if (id) this.state.set({ panel: { name: "reconciliations", selectedId: String(id), returnToAllReceipts } });
   };
-
-  readonly closeReconciliationReceipts = (): void => this.state.set({ ...NO_SELECTION, reconReceiptsOpen: false });
 
   readonly changeLookback = ({ months, years }: { months?: unknown; years?: unknown }): void =>
     this.state.set({
@@ -86,23 +53,18 @@ export class SidePanels {
   readonly showReport = (image: ReceiptRenderResult | null): void =>
     this.state.set({ reconReportImage: image, ...(image && { viewedReceipt: null }) });
 
-  readonly closeReceiptView = (): void =>
-    this.state.set({
-      ...NO_HISTORY,
-      ...NO_SELECTION,
-      singleReceiptOpen: false,
-      singleReceiptId: null,
-      lastReceiptOpen: false,
-      allReceiptsOpen: false,
-      parkedOpen: false,
-      reconciliationsReturnToAllReceipts: false,
-      paidReceiptPreviewId: null,
-      parkedCount: countParkedReceipts(),
-    });
+  /** Back to where the panel was opened from. */
+  readonly close = (): void =>
+    this.state.set({ panel: panelBehind(this.state.get()), parkedCount: countParkedReceipts() });
+
+  /** A search that has just opened a receipt is told to close, too: the receipt's panel stays. */
+  readonly closeOrderSearch = (): void => {
+    if (!this.state.get().singleReceiptOpen) this.close();
+  };
 
   readonly goBack = (): void => {
     if (this.back.isBound) this.back.press();
-    else this.closeReceiptView();
+    else this.close();
   };
 
   readonly printReport = async (): Promise<void> => {
@@ -120,12 +82,6 @@ export class SidePanels {
       this.state.showMessage(t("receipt.printFailed", "Printing failed: {{message}}", { message }));
     }
   };
-
-  /** The most pressing trouble first. */
-  readonly openStatus = (): void => {
-    const { tseError, syncError, reconOverdue } = this.state.get();
-    openStatusDialog(tseError ? "tse" : syncError ? "sync" : reconOverdue ? "recon" : "info");
-  };
 }
 
 export const isPaidReceiptViewed = ({ viewedReceipt }: PosBodyState): boolean => viewedReceipt?.status === "paid";
@@ -134,14 +90,5 @@ export const isReportShown = ({ reconReportImage, viewedReceipt }: PosBodyState)
   Boolean(reconReportImage?.dataUrl) && !viewedReceipt;
 
 export function isCatalogFogged(state: PosBodyState): boolean {
-  return (
-    state.allReceiptsOpen ||
-    state.parkedOpen ||
-    state.lastReceiptOpen ||
-    state.singleReceiptOpen ||
-    state.reconciliationsOpen ||
-    state.orderSearchOpen ||
-    isPaidReceiptViewed(state) ||
-    isReportShown(state)
-  );
+  return isPanelOpen(state) || isPaidReceiptViewed(state) || isReportShown(state);
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { getDatabase } from "../storage/database";
 import { startCashMovementReceipt } from "./cash-movements";
 import * as checkout from "./checkout";
-import type { CheckoutScreenState } from "./checkout-state";
+import type { CheckoutScreen, Payment } from "./checkout-state";
 import { addCustomLineToReceipt, persistOpenReceipt, receiptWriteArgs, updateReceiptLine } from "./line-operations";
 import { finalizeReceipt, parkReceipt, setReceiptCustomer, startReceiptCheckout } from "./receipt-lifecycle";
 import { getReceipt, saveReceiptTseFinish } from "./receipt-queries";
@@ -15,18 +15,15 @@ beforeEach(resetTill);
 afterEach(() => vi.restoreAllMocks());
 
 function screenWith(activeReceipt: Receipt) {
-  let state = { activeReceipt, checkoutBusy: null, checkoutInFlight: null } as CheckoutScreenState;
   const messages: string[] = [];
-  const args = () => ({
-    ...state,
-    receiptId: activeReceipt.id,
-    getState: () => state,
-    setState: ((change) => {
-      state = { ...state, ...(typeof change === "function" ? change(state) : change) };
-    }) as checkout.CheckoutArgs["setState"],
-    showMessage: (text: string) => void messages.push(text),
-  });
-  return { args, messages, state: () => state };
+  const shown = { payment: null as Payment | null, paid: null as Receipt | null };
+  const screen: CheckoutScreen = {
+    showMessage: (text) => void messages.push(text),
+    showPayment: (payment) => void Object.assign(shown, { payment }),
+    showPaid: (_id, paid) => void Object.assign(shown, { payment: null, paid }),
+    showReceiptOnReader: () => {},
+  };
+  return { args: { activeReceipt, receiptId: activeReceipt.id, screen }, messages, shown };
 }
 
 /** A TSE or reader that answers when the test says so. */
@@ -44,24 +41,20 @@ describe("cash", () => {
   test("the exact amount on the screen pays, one cent less doesn't", async () => {
     const receipt = openReceiptWith({ qty: 3, price: 1.1 });
     const screen = screenWith(receipt);
-    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 3.29 });
+    await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 3.29 });
     expect([screen.messages.length, getReceipt(receipt.id)?.status]).toEqual([1, "open"]);
-    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: "3.30" });
+    await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: "3.30" });
     expect(getReceipt(receipt.id)).toMatchObject({ status: "paid", total: 3.3, cashGiven: 3.3, cashChange: 0 });
-    expect(screen.state()).toMatchObject({
-      activeReceipt: null,
-      checkoutBusy: null,
-      viewedReceipt: { id: receipt.id },
-    });
+    expect(screen.shown).toMatchObject({ payment: null, paid: { id: receipt.id } });
   });
 
   test("a sale is paid although the TSE fails, and says so", async () => {
     vi.spyOn(console, "error").mockImplementationOnce(() => {});
     registerSalesServices({ finishTseTransaction: () => Promise.reject(new Error("offline")) });
     const screen = screenWith(openReceiptWith({}));
-    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 10 });
+    await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 10 });
     expect(screen.messages).toEqual(["TSE-Fehler"]);
-    expect(screen.state().viewedReceipt).toMatchObject({ status: "paid", paymentMethod: "cash" });
+    expect(screen.shown.paid).toMatchObject({ status: "paid", paymentMethod: "cash" });
   });
 
   test("a database that stops answering gives the receipt back instead of locking the screen", async () => {
@@ -74,16 +67,16 @@ describe("cash", () => {
       },
     });
     const screen = screenWith(receipt);
-    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 10 });
+    await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 10 });
     expect(screen.messages).toEqual(["no answer"]);
-    expect(screen.state()).toMatchObject({ activeReceipt: receipt, checkoutBusy: null });
+    expect(screen.shown).toEqual({ payment: null, paid: null });
   });
 
   test("changes made while it is being signed are refused, not lost", async () => {
     const signing = pausedStep();
     registerSalesServices({ finishTseTransaction: () => signing.promise });
     const receipt = openReceiptWith({});
-    const running = checkout.checkoutCashActiveReceipt({ ...screenWith(receipt).args(), amountGiven: 10 });
+    const running = checkout.checkoutCashActiveReceipt({ ...screenWith(receipt).args, amountGiven: 10 });
     expect(() => updateReceiptLine(receipt, receipt.lines[0]!.id, { qty: 2 })).toThrow(ReceiptNotMutableError);
     expect(() => parkReceipt(receiptWriteArgs(receipt))).toThrow(ReceiptNotMutableError);
     signing.resolve();
@@ -100,7 +93,7 @@ describe("cash", () => {
       },
     });
     const screen = screenWith(receipt);
-    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 10 });
+    await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 10 });
     expect(screen.messages).toHaveLength(1);
     expect(screen.messages[0]).toMatch(/already paid by card|bereits mit karte bezahlt/i);
     expect(getReceipt(receipt.id)).toMatchObject({ paymentMethod: "card", cashGiven: null });
@@ -109,14 +102,14 @@ describe("cash", () => {
 
 test("checks come in their order and leave the receipt open", async () => {
   const empty = screenWith(openReceiptWith());
-  await checkout.checkoutInvoiceActiveReceipt(empty.args());
-  await checkout.checkoutCashActiveReceipt({ ...empty.args(), amountGiven: 0 });
+  await checkout.checkoutInvoiceActiveReceipt(empty.args);
+  await checkout.checkoutCashActiveReceipt({ ...empty.args, amountGiven: 0 });
   const unpriced = screenWith(openReceiptWith({}, { name: "Unbekannt", price: null }));
-  await checkout.checkoutCashActiveReceipt({ ...unpriced.args(), amountGiven: "" });
+  await checkout.checkoutCashActiveReceipt({ ...unpriced.args, amountGiven: "" });
   const cheap = screenWith(openReceiptWith({ price: 0.99 }));
-  await checkout.checkoutActiveReceipt(cheap.args());
+  await checkout.checkoutActiveReceipt(cheap.args);
   const movement = screenWith(setReceiptCustomer(startCashMovementReceipt("deposit").id, "7"));
-  await checkout.checkoutInvoiceActiveReceipt(movement.args());
+  await checkout.checkoutInvoiceActiveReceipt(movement.args);
   const messages = [empty, unpriced, cheap, movement].flatMap((screen) => screen.messages);
   expect(messages).toEqual([
     "Kundennummer eingeben oder suchen",
@@ -125,7 +118,7 @@ test("checks come in their order and leave the receipt open", async () => {
     "Die Summe muss mindestens €1,00 sein",
     expect.stringMatching(/cash|bar/i),
   ]);
-  for (const screen of [empty, unpriced, cheap, movement]) expect(screen.state().activeReceipt?.status).toBe("open");
+  for (const { args } of [empty, unpriced, cheap, movement]) expect(getReceipt(args.receiptId)?.status).toBe("open");
 });
 
 describe("card", () => {
@@ -135,7 +128,7 @@ describe("card", () => {
     const receipt = openReceiptWith({});
     const screen = screenWith(receipt);
     const abort = new AbortController();
-    const run = checkout.checkoutActiveReceipt({ ...screen.args(), signal: abort.signal, isCurrentRun: () => false });
+    const run = checkout.checkoutActiveReceipt({ ...screen.args, signal: abort.signal, isCurrentRun: () => false });
     expect(() => persistOpenReceipt(receipt)).toThrow(ReceiptNotMutableError);
     abort.abort();
     expect(addCustomLineToReceipt(receipt, { ...receipt.lines[0]!, sku: "" }).lines).toHaveLength(2);
@@ -154,20 +147,7 @@ describe("card", () => {
       },
     });
     const screen = screenWith(shown);
-    await checkout.checkoutActiveReceipt(screen.args());
-    expect(screen.state()).toMatchObject({
-      activeReceipt: { id: shown.id, status: "pending" },
-      paidReceiptPreviewId: paid.id,
-      checkoutInFlight: null,
-    });
-  });
-
-  test("a recheck that fails shows the stored receipt again", async () => {
-    const receipt = openReceiptWith({});
-    registerSalesServices({ recheckPendingReceipt: () => Promise.reject(new Error("Receipt is not pending")) });
-    const screen = screenWith({ ...receipt, lines: [] });
-    await checkout.executeRecheckActiveReceipt(screen.args());
-    expect(screen.state().activeReceipt).toEqual(receipt);
-    expect(screen.messages).toEqual(["Receipt is not pending"]);
+    await checkout.checkoutActiveReceipt(screen.args);
+    expect(screen.shown).toMatchObject({ payment: null, paid: { id: paid.id } });
   });
 });

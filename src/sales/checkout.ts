@@ -1,16 +1,6 @@
 import { t } from "../i18n/index";
 import { isCashMovementReceipt } from "./cash-movement-lines";
-import {
-  applyEndedCardRun,
-  applyPaidReceiptState,
-  applyPollingStart,
-  type CheckoutMark,
-  type CheckoutScreenState,
-  paidReceiptPatch,
-  readAgain,
-  readParkedCount,
-  type SetCheckoutState,
-} from "./checkout-state";
+import type { CheckoutScreen } from "./checkout-state";
 import { receiptWriteArgs } from "./line-operations";
 import {
   cashChange,
@@ -22,23 +12,16 @@ import {
   toNumberOrNull,
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
+import { getReceipt } from "./receipt-queries";
 import { assertReturnsWithinSold } from "./return-limits";
 import { holdReceiptForCheckout, isReceiptInCheckout } from "./running-checkouts";
 import { type CardPaymentResult, getSalesServices } from "./services";
 import { syncShowroomDrawerCash } from "./showroom-drawer";
 import type { Receipt } from "./types";
 
-export { applyPaidReceiptState } from "./checkout-state";
-
-interface RunArgs {
-  setState: SetCheckoutState;
-  showMessage: (text: string) => void;
-}
-
-export interface CheckoutArgs extends RunArgs {
-  activeReceipt?: Receipt | null;
-  checkoutInFlight?: CheckoutMark | null;
-  checkoutBusy?: CheckoutMark | null;
+export interface CheckoutArgs {
+  screen: CheckoutScreen;
+  activeReceipt: Receipt | null;
 }
 
 interface CardRunArgs {
@@ -87,12 +70,12 @@ const returnsOnlySoldGoods: Check = ({ id, lines }) => {
 
 /** The receipt to pay; null after a check that failed, which the cashier has been told. */
 function checkedReceipt(args: CheckoutArgs, checks: readonly Check[]): Receipt | null {
-  const { activeReceipt, checkoutInFlight, checkoutBusy, showMessage } = args;
-  if (!activeReceipt || checkoutInFlight || checkoutBusy || isReceiptInCheckout(activeReceipt.id)) return null;
+  const { activeReceipt, screen } = args;
+  if (!activeReceipt || isReceiptInCheckout(activeReceipt.id)) return null;
   for (const check of checks) {
     const message = check(activeReceipt);
     if (message) {
-      showMessage(message);
+      screen.showMessage(message);
       return null;
     }
   }
@@ -102,7 +85,7 @@ function checkedReceipt(args: CheckoutArgs, checks: readonly Check[]): Receipt |
 export async function checkoutActiveReceipt(
   args: CheckoutArgs & CardRunArgs & { replaceReaderCheckout?: boolean },
 ): Promise<CardRunResult> {
-  const { setState, showMessage, signal, replaceReaderCheckout = false, isCurrentRun = () => true } = args;
+  const { screen, signal, replaceReaderCheckout = false, isCurrentRun = () => true } = args;
   const receipt = checkedReceipt(args, [
     needsLines,
     needsPrices,
@@ -111,7 +94,7 @@ export async function checkoutActiveReceipt(
     returnsOnlySoldGoods,
   ]);
   if (!receipt) return;
-  setState({ checkoutBusy: { receiptId: String(receipt.id) }, cardCheckoutDisplayActive: true });
+  screen.showPayment({ by: "card", receiptId: receipt.id });
   // Once the reader polls, the receipt is pending and closed to changes by itself; an aborted run lets go at once.
   const release = holdReceiptForCheckout(receipt.id);
   signal?.addEventListener("abort", release, { once: true });
@@ -122,18 +105,17 @@ export async function checkoutActiveReceipt(
       replaceReaderCheckout,
       onPollingStart: (receiptId) => {
         release();
-        applyPollingStart(setState, receiptId);
+        screen.showPayment({ by: "card", receiptId, isOnReader: true });
       },
     });
     if (!isCurrentRun()) return { superseded: true };
-    const receiptId = String(result?.receiptId ?? receipt.id);
-    applyPaidReceiptState({ receiptId, setState, paidReceipt: readAgain(null, receiptId) });
-    showMessage(t("checkout.paymentSuccessful", "Payment successful"));
+    showPaid(screen, result?.receiptId ?? receipt.id);
+    screen.showMessage(t("checkout.paymentSuccessful", "Payment successful"));
     return result;
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
-    applyEndedCardRun(setState, receipt.id);
-    showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
+    screen.showPayment(null);
+    screen.showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
   } finally {
     release();
     signal?.removeEventListener("abort", release);
@@ -173,7 +155,7 @@ export async function checkoutInvoiceActiveReceipt(args: CheckoutArgs): Promise<
 
 /** A TSE that fails never stops the sale: its engine signs the paid receipt later. */
 async function completeCheckout(
-  { setState, showMessage }: RunArgs,
+  { screen }: CheckoutArgs,
   receipt: Receipt,
   method: "cash" | "invoice",
   complete: () => Receipt,
@@ -181,72 +163,69 @@ async function completeCheckout(
   const services = getSalesServices();
   const release = holdReceiptForCheckout(receipt.id);
   try {
-    setState({ checkoutBusy: { receiptId: String(receipt.id) } });
+    screen.showPayment({ by: method, receiptId: receipt.id });
     try {
       await services.finishTseTransaction(receipt.id, method);
     } catch (error) {
       console.error(`[TSE] Finish failed during ${method} checkout:`, error);
     }
     const paidReceipt = complete();
-    applyPaidReceiptState({ receiptId: receipt.id, setState, paidReceipt });
+    screen.showPaid(receipt.id, paidReceipt);
     if (method === "cash") void syncShowroomDrawerCash().catch(() => {});
     if (paidReceipt.paymentMethod === "card") {
       // The reader was faster: whoever took cash as well has to hand it back.
-      showMessage(t("checkout.alreadyPaidByCard", "Already paid by card"));
+      screen.showMessage(t("checkout.alreadyPaidByCard", "Already paid by card"));
     } else if (!paidReceipt.tseFinish) {
-      showMessage(t("receipt.tseError", "TSE Error"));
+      screen.showMessage(t("receipt.tseError", "TSE Error"));
     }
     services.enqueueReceiptS3Backup(paidReceipt);
     void services.requestOrderSync().catch(() => {});
   } catch (error) {
-    setState((previous) => ({
-      checkoutInFlight: null,
-      checkoutBusy: null,
-      cashCheckoutDisplay: null,
-      parkedCount: readParkedCount(previous),
-    }));
-    showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
+    screen.showPayment(null);
+    screen.showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
   } finally {
     release();
   }
 }
 
 export async function executeRecheckActiveReceipt(
-  args: RunArgs & CardRunArgs & { receiptId: string; getState: () => CheckoutScreenState },
+  args: CardRunArgs & { screen: CheckoutScreen; receiptId: string },
 ): Promise<CardRunResult> {
-  const { setState, showMessage, getState, signal, isCurrentRun = () => true } = args;
-  const requestedId = String(args.receiptId);
+  const { screen, receiptId: requestedId, signal, isCurrentRun = () => true } = args;
+  screen.showPayment({ by: "card", receiptId: requestedId });
   try {
     const result = await getSalesServices().recheckPendingReceipt(requestedId, {
       signal,
       onReceiptSwitch: (receipt) => {
-        setState((previous) => ({
-          activeReceipt: receipt,
-          allReceiptsOpen: false,
-          lastReceiptOpen: false,
-          parkedCount: readParkedCount(previous),
-        }));
-        showMessage(
+        screen.showReceiptOnReader(receipt);
+        screen.showMessage(
           t("checkout.readerProcessingReceipt", "Reader is processing receipt {{receiptId}}", {
             receiptId: receipt.id,
           }),
         );
       },
-      onPollingStart: (receiptId) => applyPollingStart(setState, receiptId),
+      onPollingStart: (receiptId) => screen.showPayment({ by: "card", receiptId, isOnReader: true }),
     });
     if (!isCurrentRun()) return { superseded: true };
-    const paidId = String(result?.receiptId ?? requestedId);
-    const paidReceipt = readAgain(null, paidId);
-    setState((previous) => ({ ...paidReceiptPatch(previous, paidId, paidReceipt), activeReceipt: null }));
-    showMessage(t("checkout.paymentSuccessful", "Payment successful"));
+    showPaid(screen, result?.receiptId ?? requestedId);
+    screen.showMessage(t("checkout.paymentSuccessful", "Payment successful"));
     return result;
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
-    const { activeReceipt } = getState();
-    applyEndedCardRun(setState, activeReceipt?.id ?? requestedId);
-    if (!activeReceipt) setState({ activeReceipt: readAgain(null, requestedId) });
-    showMessage(messageOf(error) || t("checkout.paymentRecheckFailed", "Payment recheck failed"));
+    screen.showPayment(null);
+    screen.showMessage(messageOf(error) || t("checkout.paymentRecheckFailed", "Payment recheck failed"));
   }
+}
+
+/** A receipt that can't be read just now is paid all the same. */
+function showPaid(screen: CheckoutScreen, receiptId: string): void {
+  let receipt: Receipt | null = null;
+  try {
+    receipt = getReceipt(receiptId);
+  } catch (error) {
+    console.error("[Checkout] Paid receipt not read:", error);
+  }
+  screen.showPaid(receiptId, receipt);
 }
 
 export function isCheckoutSupersededError(error: unknown): boolean {

@@ -73,13 +73,12 @@ test("what runs with every sale never reads through all receipts", () => {
   queries.loadOpenReceipt();
   queries.loadLastPaidReceipt();
   queries.countParkedReceipts();
-  queries.countReceiptsSinceLastReconciliation();
   queries.listUnsyncedPaidReceipts();
   queries.listOpenOrParkedMissingTseStart();
   queries.listPaidMissingTseFinish();
   const statements = execute.mock.calls.filter(([sql]) => sql.includes("FROM receipts"));
   execute.mockRestore();
-  expect(statements).toHaveLength(7);
+  expect(statements).toHaveLength(6);
   for (const [sql, params] of statements) {
     const plan = getDatabase().execute(`EXPLAIN QUERY PLAN ${sql}`, params).rows._array;
     expect(String(plan[0]?.detail)).toMatch(/receipts USING .*INDEX/);

@@ -83,10 +83,6 @@ export function countParkedReceipts(): number {
   return countReceipts("status IN ('parked', 'pending')");
 }
 
-export function countReceiptsSinceLastReconciliation(): number {
-  return countReceipts(OPEN_PERIOD);
-}
-
 /** In any status: who counts returns leaves the cancelled ones out. */
 export function listReturnsOfReceipts(ids: readonly string[]): Receipt[] {
   const wanted = [...new Set(ids.map(trimmedText))].filter(Boolean);

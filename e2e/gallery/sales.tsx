@@ -1,0 +1,34 @@
+import { useEffect, useState } from "react";
+import { Text, View } from "react-native";
+import { PosBody } from "../../src/pos/pos-body";
+import { createReconciliation } from "../../src/sales/reconciliation";
+import { openReceiptWith, payCash, resetTill, writeColumns } from "../../src/sales/testing";
+import { navigationRef, type ScreenNavigation } from "../../src/shell/links/navigation";
+import { onStatusDialogOpen } from "../../src/shell/links/status-dialogs";
+
+const navigation: ScreenNavigation = { ...navigationRef, isFocused: () => true, addListener: () => () => {} };
+const noop = () => {};
+
+function sellDaysAgo(days: number): void {
+  const createdAt = new Date(Date.now() - days * 24 * 60 * 60 * 1000).toISOString();
+  writeColumns(payCash(openReceiptWith({})).id, { created_at: createdAt });
+}
+
+// For tests: the dialog that closes the day belongs to the app bar.
+Object.assign(window, { closeDay: createReconciliation });
+
+/** The whole sales screen without its app bar; a receipt of the day before yesterday waits for its closing. */
+export function SalesScene() {
+  useState(() => {
+    resetTill();
+    sellDaysAgo(2);
+  });
+  const [dialogs, setDialogs] = useState<string[]>([]);
+  useEffect(() => onStatusDialogOpen((name) => setDialogs((names) => [...names, name])), []);
+  return (
+    <View testID="open" style={{ flex: 1 }}>
+      <Text testID="log">{dialogs.join(" ")}</Text>
+      <PosBody navigation={navigation} onBodyApi={noop} onPaymentActiveChange={noop} />
+    </View>
+  );
+}

@@ -1,0 +1,73 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { requestUiRefresh } from "../i18n/ui-refresh";
+import { receiptWriteArgs } from "../sales/line-operations";
+import { startReceiptCheckout } from "../sales/receipt-lifecycle";
+import { getReceipt } from "../sales/receipt-queries";
+import { registerSalesServices } from "../sales/services";
+import { openReceiptWith, payCash, resetTill } from "../sales/testing";
+import { PosController } from "./pos-controller";
+import { isCatalogFogged } from "./side-panels";
+
+let pos: PosController;
+
+beforeEach(() => {
+  vi.stubGlobal("window", { addEventListener() {}, removeEventListener() {} });
+  resetTill();
+  pos = new PosController();
+  const navigation = { addListener: () => () => {}, isFocused: () => true };
+  const stop = pos.start({ navigation, onBodyApi: () => {}, onPaymentActiveChange: () => {} });
+  return () => {
+    stop();
+    vi.unstubAllGlobals();
+  };
+});
+
+test("after a refresh from outside, the reader's receipt is let go of: the next one is not sent to the reader", async () => {
+  const checkoutReceipt = vi.fn((receipt, { onPollingStart }) => {
+    startReceiptCheckout(receiptWriteArgs(receipt));
+    onPollingStart(receipt.id);
+    return new Promise<never>(() => {});
+  });
+  registerSalesServices({ checkoutReceipt });
+  const { id } = openReceiptWith({ price: 8 });
+  await pos.receipts.start();
+  void pos.checkout.payByCard();
+  requestUiRefresh();
+  expect(pos.state.get()).toMatchObject({ activeReceipt: null, parkedCount: 1, cardCheckoutDisplayActive: false });
+
+  pos.receipts.addCustomLine({ name: "Milch", price: 1.2, qty: 1, rebatePct: 0, taxRate: 7 });
+  pos.checkout.roundUpTotal();
+  expect(pos.state.get()).toMatchObject({ activeReceipt: { total: 2, status: "open" }, checkoutBusy: null });
+  expect(checkoutReceipt).toHaveBeenCalledOnce();
+  expect(getReceipt(id)?.status).toBe("pending");
+});
+
+test("a receipt found by search closes back to the search, and what begins there frees the catalog", () => {
+  const { panels, receipts, state } = pos;
+  const sold = payCash(openReceiptWith({ price: 8 }));
+  panels.openOrderSearch();
+  receipts.openOrder(sold);
+  panels.closeOrderSearch();
+  expect(state.get()).toMatchObject({ singleReceiptOpen: true, singleReceiptId: sold.id });
+  panels.close();
+  expect(state.get()).toMatchObject({ singleReceiptOpen: false, orderSearchOpen: true });
+
+  receipts.openOrder(sold);
+  receipts.startReturn(sold);
+  expect(state.get().activeReceipt?.returnOf).toBe(sold.id);
+  expect(isCatalogFogged(state.get())).toBe(false);
+});
+
+test("the history of day closings leads back step by step to the receipts it was opened from", () => {
+  const { panels, state } = pos;
+  panels.openAllReceipts();
+  panels.openReconciliationHistory({ returnToAllReceipts: true });
+  panels.selectReconciliation({ id: 7 });
+  expect(state.get()).toMatchObject({ reconReceiptsOpen: true, selectedReconciliationId: "7" });
+  panels.close();
+  expect(state.get()).toMatchObject({ reconciliationsOpen: true, reconReceiptsOpen: false });
+  panels.close();
+  expect(state.get()).toMatchObject({ reconciliationsOpen: false, allReceiptsOpen: true });
+  panels.close();
+  expect(isCatalogFogged(state.get())).toBe(false);
+});
