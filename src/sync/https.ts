@@ -1,8 +1,11 @@
-import type { HttpsError } from "../platform/https";
+import type { HttpsError, HttpsRequest, HttpsResponse } from "../platform/https";
 import { getPlatform } from "../platform/platform";
+import { errorMessage } from "../platform/values";
+import { bytesToBase64 } from "../storage/bytes";
 
 /** Identifies the till to every server of the maker. */
 export const SYNC_SYSTEM_HEADER = { system: "KOLVANI" };
+/** The longest silence, before the answer as well as inside it. */
 export const SYNC_REQUEST_TIMEOUT_MS = 20_000;
 
 export interface HttpsJsonResult {
@@ -12,35 +15,75 @@ export interface HttpsJsonResult {
   body: unknown;
 }
 
-/** Fails only without an answer; an answer of any status is a result. */
+export interface HttpsBytesResult {
+  ok: boolean;
+  status: number;
+  mime: string;
+  bodyBase64: string;
+}
+
+export function authHeaders(token = ""): Record<string, string> {
+  return { ...SYNC_SYSTEM_HEADER, ...(token.trim() && { Authorization: `Bearer ${token.trim()}` }) };
+}
+
+/** These all fail only without an answer; an answer of any status is a result. */
+export async function httpsGetJson(
+  url: string,
+  certificate = "",
+  token = "",
+  extraHeaders: Record<string, string> = {},
+  signal?: AbortSignal,
+): Promise<HttpsJsonResult> {
+  const headers = { Accept: "application/json", ...authHeaders(token), ...extraHeaders };
+  return toJsonResult(await send({ url, headers, signal }, certificate));
+}
+
 export async function httpsPostJson(
   url: string,
   body: unknown,
   certificate = "",
   token = "",
 ): Promise<HttpsJsonResult> {
+  const headers = { Accept: "application/json", "Content-Type": "application/json", ...authHeaders(token) };
+  return toJsonResult(
+    await send({ url, method: "POST", headers, body: JSON.stringify(body ?? undefined) }, certificate),
+  );
+}
+
+export async function httpsGetBytes(
+  url: string,
+  certificate = "",
+  token = "",
+  signal?: AbortSignal,
+): Promise<HttpsBytesResult> {
+  const { status, headers, body } = await send({ url, headers: authHeaders(token), signal }, certificate);
+  const mime = headers["content-type"]?.split(";")[0]?.trim() || "application/octet-stream";
+  return { ok: isOk(status), status, mime, bodyBase64: bytesToBase64(body) };
+}
+
+async function send(request: HttpsRequest, certificate: string): Promise<HttpsResponse> {
   try {
-    const response = await getPlatform().https.request({
-      url,
-      method: "POST",
-      headers: {
-        Accept: "application/json",
-        "Content-Type": "application/json",
-        ...SYNC_SYSTEM_HEADER,
-        ...(token.trim() && { Authorization: `Bearer ${token.trim()}` }),
-      },
-      body: JSON.stringify(body ?? undefined),
+    return await getPlatform().https.request({
+      ...request,
       caCertificate: certificate || undefined,
-      timeoutMs: SYNC_REQUEST_TIMEOUT_MS,
+      idleTimeoutMs: SYNC_REQUEST_TIMEOUT_MS,
     });
-    const { status } = response;
-    return { ok: status >= 200 && status < 300, status, body: parseBody(response.text()) };
   } catch (error) {
-    const { code, message } = error as HttpsError;
-    throw new Error(
-      code === "tls" ? `TLS handshake failed. (${message})` : `Network error talking to sync server: ${message}`,
-    );
+    throw new Error(describeFailure(error as HttpsError));
   }
+}
+
+function describeFailure(error: HttpsError): string {
+  const isTimeout = error.code === "timeout";
+  const cause = isTimeout ? `Sync request timed out after ${SYNC_REQUEST_TIMEOUT_MS}ms` : errorMessage(error);
+  return error.code === "tls" ? `TLS handshake failed. (${cause})` : `Network error talking to sync server: ${cause}`;
+}
+
+const isOk = (status: number) => status >= 200 && status < 300;
+
+function toJsonResult(response: HttpsResponse): HttpsJsonResult {
+  const { status } = response;
+  return { ok: isOk(status), status, body: parseBody(response.text()) };
 }
 
 function parseBody(text: string): unknown {
