@@ -1,0 +1,23 @@
+import { https } from "../../host/modules/https";
+import { type SyncServerOptions, type SyncServerPeer, startSyncServer } from "../../peers/sync-server";
+import { getPlatform, installPlatform } from "../platform/platform";
+import { saveSyncSettings } from "../storage/settings/sync";
+
+/** A simulated shop's server with which the till is paired, reached through the real module of the device host. */
+export async function startPairedServer(options?: SyncServerOptions): Promise<SyncServerPeer> {
+  const server = await startSyncServer(options);
+  installPlatform({ ...getPlatform(), https });
+  pairWith(server);
+  return server;
+}
+
+export function pairWith(server: SyncServerPeer): void {
+  const { hostname, port } = new URL(server.url);
+  saveSyncSettings({
+    synchost: hostname,
+    syncport: port,
+    synccert: server.caCertificate,
+    syncauthtoken: server.shop.addTerminal("Kasse 1").token,
+    syncmandantid: server.shop.mandantId,
+  });
+}
