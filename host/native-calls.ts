@@ -1,7 +1,9 @@
 import type { RawData, WebSocket } from "ws";
-import { decodeMessage, encodeMessage, type HostMessage, type PageMessage } from "../src/platform/device/wire";
+import { createLine } from "../src/platform/device/line";
+import type { HostMessage, PageMessage } from "../src/platform/device/wire";
 
 type Method = (...args: unknown[]) => unknown;
+type CallMessage = Extract<PageMessage, { kind: "call" }>;
 export type ModuleTable = Record<string, object>;
 
 export function listMethods(modules: ModuleTable): Record<string, string[]> {
@@ -18,17 +20,20 @@ function findMethod(modules: ModuleTable, module: string, method: string): Metho
 /** Carries out the page's calls. A call's signal aborts on the page's wish and when the page goes away. */
 export function serveNativeCalls(socket: WebSocket, modules: ModuleTable): void {
   const calls = new Map<number, AbortController>();
-  const send = (message: HostMessage) => {
-    if (socket.readyState === socket.OPEN) socket.send(encodeMessage(message));
-  };
+  const line = createLine<HostMessage, PageMessage>((frame) => {
+    if (socket.readyState === socket.OPEN) socket.send(frame);
+  });
 
-  async function run({ id, module, method, args }: Extract<PageMessage, { kind: "call" }>): Promise<void> {
+  async function run(
+    { id, module, method, args }: CallMessage,
+    say: (message: HostMessage) => Promise<void>,
+  ): Promise<void> {
     try {
-      send({ kind: "result", id, value: await findMethod(modules, module, method)(...args) });
+      await say({ kind: "result", id, value: await findMethod(modules, module, method)(...args) });
     } catch (error) {
       const { message, code } = (error ?? {}) as { message?: string; code?: unknown };
       const text = message || String(error);
-      send({
+      await say({
         kind: "error",
         id,
         error: code === undefined ? { message: text } : { message: text, code: String(code) },
@@ -38,30 +43,40 @@ export function serveNativeCalls(socket: WebSocket, modules: ModuleTable): void 
     }
   }
 
-  socket.on("message", (data: RawData) => {
+  function receive(frame: Buffer): void {
     const controller = new AbortController();
     // Revived before the call's id is known to the reviver, hence the holder.
     const call = { id: 0 };
-    let message: PageMessage;
+    // A call's messages keep their order, also behind a large one.
+    let last = Promise.resolve();
+    const say = (message: HostMessage) => {
+      last = last.catch(() => undefined).then(() => line.send(message, {}, controller.signal));
+      return last;
+    };
+    const accept = (message: PageMessage) => {
+      if (message.kind === "abort") {
+        calls.get(message.id)?.abort();
+        return;
+      }
+      call.id = message.id;
+      calls.set(message.id, controller);
+      void run(message, say);
+    };
+    line.receive(frame, accept, {
+      signal: () => controller.signal,
+      callback:
+        (callback) =>
+        (...args: unknown[]) =>
+          say({ kind: "callback", id: call.id, callback, args }).catch(() => undefined),
+    });
+  }
+
+  socket.on("message", (data: RawData) => {
     try {
-      message = decodeMessage<PageMessage>(data as Buffer, {
-        signal: () => controller.signal,
-        callback:
-          (callback) =>
-          (...args: unknown[]) =>
-            send({ kind: "callback", id: call.id, callback, args }),
-      });
+      receive(data as Buffer);
     } catch {
       socket.close(1007, "Unreadable message");
-      return;
     }
-    if (message.kind === "abort") {
-      calls.get(message.id)?.abort();
-      return;
-    }
-    call.id = message.id;
-    calls.set(message.id, controller);
-    void run(message);
   });
 
   socket.on("close", () => {

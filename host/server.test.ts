@@ -20,6 +20,12 @@ const folder = mkdtempSync(join(tmpdir(), "kolvani-host-"));
 let host: RunningHost;
 let own: { host: string; origin: string; cookie: string };
 
+const countBytes = vi.fn((bytes: Uint8Array) => bytes.length);
+const byteModule = {
+  count: async (bytes: Uint8Array, _signal?: AbortSignal) => countBytes(bytes),
+  create: async (length: number, _signal?: AbortSignal) => new Uint8Array(length),
+};
+
 type Headers = Record<string, string>;
 
 function get(path: string, headers: Headers, method = "GET") {
@@ -57,7 +63,7 @@ beforeAll(async () => {
     dataFolder: join(folder, "data"),
     pageFolder,
     deployment: {},
-    modules: hostModules,
+    modules: { ...hostModules, Bytes: byteModule },
   });
   const origin = `http://127.0.0.1:${host.port}`;
   const login = await get(host.loginAddress().slice(origin.length), {});
@@ -118,6 +124,8 @@ describe("access", () => {
 describe("native calls from the page", () => {
   let connection: HostConnection;
   let peer: Peer;
+  let socket: WebSocket;
+  const onLost = vi.fn();
 
   beforeAll(async () => {
     vi.stubGlobal("location", { href: `${own.origin}/` });
@@ -126,10 +134,11 @@ describe("native calls from the page", () => {
       class extends WebSocket {
         constructor(url: URL) {
           super(url, { headers: own });
+          socket = this;
         }
       },
     );
-    connection = (await connectHost(() => undefined))!;
+    connection = (await connectHost(onLost))!;
     peer = await startPeer({
       name: "echo",
       answer({ path, body }, response) {
@@ -146,14 +155,34 @@ describe("native calls from the page", () => {
   });
 
   test("a second page is turned away while the first one lives", async () => {
+    const first = socket;
     expect(await connectHost(() => undefined)).toBeUndefined();
+    socket = first;
   });
 
-  test("bytes arrive unchanged in both directions", async () => {
-    const body = Uint8Array.from({ length: 70_000 }, (_, index) => index % 256);
-    const response = await connection.module<HttpsClient>("Https")!.request({ url: peer.url, method: "POST", body });
-    expect(response.status).toBe(200);
-    expect(Buffer.compare(response.body, body)).toBe(0);
+  test("bytes arrive unchanged in both directions, several large ones at once, and small calls pass them", async () => {
+    const https = connection.module<HttpsClient>("Https")!;
+    const arrived: number[] = [];
+    const send = async (length: number) => {
+      const body = Buffer.alloc(length, `${length}. Käse `);
+      const response = await https.request({ url: peer.url, method: "POST", body });
+      expect(Buffer.compare(response.body, body)).toBe(0);
+      arrived.push(length);
+    };
+    await Promise.all([8_000_000, 2_000_001, 250_001, 0, 70_000].map(send));
+    expect(arrived.slice(-2)).toEqual([2_000_001, 8_000_000]);
+  });
+
+  test("a call aborted on its way never runs, one aborted on its way back ends, and the line stays usable", async () => {
+    const bytes = connection.module<typeof byteModule>("Bytes")!;
+    const controller = new AbortController();
+    const sending = bytes.count(new Uint8Array(50_000_000), controller.signal);
+    controller.abort();
+    await expect(sending).rejects.toMatchObject({ code: "aborted" });
+    const signal = AbortSignal.timeout(20);
+    await expect(bytes.create(100_000_000, signal)).rejects.toMatchObject({ code: "aborted" });
+    expect(countBytes).not.toHaveBeenCalled();
+    expect(await bytes.count(new Uint8Array(600_000))).toBe(600_000);
   });
 
   test("a stream reports its pieces until the page aborts it", async () => {
@@ -190,5 +219,15 @@ describe("native calls from the page", () => {
   test("a failure arrives with its code; unencrypted requests leave the device for nobody", async () => {
     const request = connection.module<HttpsClient>("Https")!.request({ url: "http://192.0.2.1/" });
     await expect(request).rejects.toMatchObject({ code: "network", message: expect.stringContaining("https") });
+  });
+
+  test("a line that breaks within large calls fails them", async () => {
+    const bytes = connection.module<typeof byteModule>("Bytes")!;
+    const calls = [bytes.create(100_000_000), bytes.count(new Uint8Array(100_000_000))];
+    setTimeout(() => socket.terminate(), 20);
+    for (const { status, reason } of (await Promise.allSettled(calls)) as PromiseRejectedResult[]) {
+      expect({ status, code: reason.code }).toEqual({ status: "rejected", code: "HOST_LOST" });
+    }
+    expect(onLost).toHaveBeenCalledOnce();
   });
 });

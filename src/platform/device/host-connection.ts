@@ -1,4 +1,5 @@
-import { decodeMessage, encodeMessage, type HelloMessage, type HostMessage, type References } from "./wire";
+import { createLine } from "./line";
+import type { HelloMessage, HostMessage, PageMessage } from "./wire";
 
 const CONNECT_TIMEOUT_MS = 10_000;
 
@@ -8,7 +9,8 @@ export interface HostConnection {
   module<Contract>(name: string): Contract | undefined;
 }
 
-interface PendingCall extends References {
+interface PendingCall {
+  callbacks: ((...args: unknown[]) => void)[];
   resolve(value: unknown): void;
   reject(error: Error): void;
 }
@@ -20,30 +22,38 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
   const calls = new Map<number, PendingCall>();
   let lastId = 0;
 
-  function send(message: Parameters<typeof encodeMessage>[0], references?: References): void {
-    socket.send(encodeMessage(message, references));
-  }
+  const line = createLine<PageMessage, HostMessage>((frame) => socket.send(frame));
 
   function call(module: string, method: string, args: unknown[]): Promise<unknown> {
-    const settled = new AbortController();
+    const over = new AbortController();
     return new Promise((resolve, reject) => {
       if (socket.readyState !== WebSocket.OPEN) throw lostError();
       const id = ++lastId;
-      const pending: PendingCall = { resolve, reject, callbacks: [], signals: [] };
+      const pending: PendingCall = { resolve, reject, callbacks: [] };
+      const signals: AbortSignal[] = [];
       while (args.length > 0 && args.at(-1) === undefined) args.pop();
-      send({ kind: "call", id, module, method, args }, pending);
+      const message: PageMessage = { kind: "call", id, module, method, args };
+      const sending = line.send(message, { callbacks: pending.callbacks, signals }, over.signal);
       calls.set(id, pending);
-      for (const signal of pending.signals) {
-        const abort = () => calls.has(id) && send({ kind: "abort", id });
+      sending.catch((error) => {
+        calls.delete(id);
+        reject(error);
+      });
+      const abort = () => {
+        over.abort();
+        // The host answers what it has received; a call that was still being sent has just ended here.
+        const tellHost = () => void (calls.has(id) && line.send({ kind: "abort", id }));
+        sending.then(tellHost, () => undefined);
+      };
+      for (const signal of signals) {
         if (signal.aborted) abort();
-        else signal.addEventListener("abort", abort, { once: true, signal: settled.signal });
+        else signal.addEventListener("abort", abort, { once: true, signal: over.signal });
       }
       // A signal may outlive thousands of calls.
-    }).finally(() => settled.abort());
+    }).finally(() => over.abort());
   }
 
-  function receive(message: HostMessage): void {
-    if (!("id" in message)) return;
+  function receive(message: Extract<HostMessage, { id: number }>): void {
     const pending = calls.get(message.id);
     if (!pending) return;
     if (message.kind === "callback") {
@@ -73,8 +83,7 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
       socket.close();
     }, CONNECT_TIMEOUT_MS);
     let isConnected = false;
-    socket.onmessage = (event) => {
-      const message = decodeMessage<HostMessage>(new Uint8Array(event.data as ArrayBuffer));
+    const accept = (message: HostMessage) => {
       if (message.kind === "hello") {
         isConnected = true;
         clearTimeout(timer);
@@ -84,6 +93,7 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
         resolve(undefined);
       } else receive(message);
     };
+    socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => line.receive(new Uint8Array(data), accept);
     socket.onclose = () => {
       clearTimeout(timer);
       reject(lostError());

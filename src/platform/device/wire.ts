@@ -5,7 +5,10 @@
  */
 
 const REFERENCE_KEY = "$wire";
-type Reference = ["bytes", number, number] | ["callback", number] | ["signal"];
+type Reference = ["bytes", number, number] | ["later", number] | ["callback", number] | ["signal"];
+
+/** What one frame carries besides its text: more would hold up page and host, and all that waits behind it. */
+export const MAX_FRAME_BYTES = 250_000;
 
 export interface WireError {
   message: string;
@@ -29,41 +32,57 @@ export type HostMessage =
 export type PageMessage =
   { kind: "call"; id: number; module: string; method: string; args: unknown[] } | { kind: "abort"; id: number };
 
+/** What a message refers to and doesn't carry itself. */
 export interface References {
   callbacks: ((...args: unknown[]) => void)[];
   signals: AbortSignal[];
+  /** Bytes beyond the frame, which follow in this order. */
+  later: Uint8Array[];
 }
 
-/** Functions and signals are collected in `references`; without it they are left out like in any JSON text. */
-export function encodeMessage(message: HostMessage | PageMessage, references?: References): Uint8Array<ArrayBuffer> {
+/** A kind of reference that isn't collected is left out like in any JSON text; bytes then all go into the frame. */
+export function encodeMessage(
+  message: object,
+  { callbacks, signals, later }: Partial<References> = {},
+): Uint8Array<ArrayBuffer> {
   const parts: Uint8Array[] = [];
   let offset = 0;
 
-  function refer(this: Record<string, unknown>, key: string, value: unknown): unknown {
-    // Node's Buffer has a toJSON that runs before this function; the holder still has the bytes themselves.
-    const original = this[key];
-    let reference: Reference | undefined;
-    if (original instanceof Uint8Array) {
-      reference = ["bytes", offset, original.byteLength];
-      parts.push(original);
-      offset += original.byteLength;
-    } else if (references && typeof original === "function") {
-      reference = ["callback", references.callbacks.push(original as () => void) - 1];
-    } else if (references && original instanceof AbortSignal) {
-      references.signals.push(original);
-      reference = ["signal"];
+  function refer(value: unknown): Reference | undefined {
+    if (value instanceof Uint8Array) {
+      if (later && offset + value.length > MAX_FRAME_BYTES) {
+        later.push(value);
+        return ["later", value.length];
+      }
+      parts.push(value);
+      offset += value.length;
+      return ["bytes", offset - value.length, value.length];
     }
-    return reference ? { [REFERENCE_KEY]: reference } : value;
+    if (callbacks && typeof value === "function") return ["callback", callbacks.push(value as () => void) - 1];
+    if (signals && value instanceof AbortSignal) {
+      signals.push(value);
+      return ["signal"];
+    }
+    return undefined;
   }
 
-  const text = new TextEncoder().encode(JSON.stringify(message, refer));
+  /** Ahead of the JSON text, as Node's Buffer turns itself into a list of numbers there. */
+  function replace(value: unknown): unknown {
+    const reference = refer(value);
+    if (reference) return { [REFERENCE_KEY]: reference };
+    if (Array.isArray(value)) return value.map(replace);
+    if (typeof value !== "object" || value === null || "toJSON" in value) return value;
+    return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, replace(each)]));
+  }
+
+  const text = new TextEncoder().encode(JSON.stringify(replace(message)));
   const frame = new Uint8Array(4 + text.length + offset);
   new DataView(frame.buffer).setUint32(0, text.length);
   frame.set(text, 4);
   let position = 4 + text.length;
   for (const part of parts) {
     frame.set(part, position);
-    position += part.byteLength;
+    position += part.length;
   }
   return frame;
 }
@@ -71,19 +90,28 @@ export function encodeMessage(message: HostMessage | PageMessage, references?: R
 export interface Revivers {
   callback(index: number): unknown;
   signal(): unknown;
+  /** Room for bytes that follow. */
+  later(length: number): Uint8Array;
 }
 
-export function decodeMessage<Message>(frame: Uint8Array, revivers?: Revivers): Message {
+export function decodeMessage<Message>(frame: Uint8Array, revivers: Partial<Revivers> = {}): Message {
   const textLength = new DataView(frame.buffer, frame.byteOffset).getUint32(0);
   const bytesStart = 4 + textLength;
   const text = new TextDecoder().decode(frame.subarray(4, bytesStart));
   return JSON.parse(text, (_key, value) => {
     const reference = value?.[REFERENCE_KEY] as Reference | undefined;
     if (!Array.isArray(reference)) return value;
-    if (reference[0] === "bytes") {
-      const start = bytesStart + Number(reference[1]);
-      return frame.slice(start, start + Number(reference[2]));
+    switch (reference[0]) {
+      case "bytes": {
+        const start = bytesStart + reference[1];
+        return frame.slice(start, start + reference[2]);
+      }
+      case "later":
+        return revivers.later?.(reference[1]);
+      case "callback":
+        return revivers.callback?.(reference[1]);
+      default:
+        return revivers.signal?.();
     }
-    return reference[0] === "callback" ? revivers?.callback(reference[1]) : revivers?.signal();
   });
 }
