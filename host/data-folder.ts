@@ -20,8 +20,8 @@ export function defaultDataFolder(): string {
  */
 export function takeDataFolder(folder: string): Database.Database {
   try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    chmodSync(folder, 0o700);
+    // A folder that was there already is somebody's: its mode stays. The files are the owner's alone in any case.
+    if (mkdirSync(folder, { recursive: true, mode: 0o700 })) chmodSync(folder, 0o700);
     const lock = new Database(join(folder, "start.lock"), { timeout: LOCK_WAIT_MS });
     lock.exec("BEGIN EXCLUSIVE");
     return lock;

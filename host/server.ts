@@ -112,6 +112,7 @@ function createSocketRoutes(options: HostOptions, database: DatabaseService) {
           kind: "hello",
           modules: listMethods(options.modules),
           deployment: { ...options.deployment },
+          dataFolder: options.dataFolder,
         }),
       );
     } else {

@@ -1,10 +1,13 @@
 import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { buildChanged } from "./build.js";
 import { ensurePackages } from "./install.js";
 
 const USAGE = "npm run demo -- [--products ANZAHL] [Optionen von npm start]";
-const folder = join(import.meta.dirname, "..", "data", "demo");
+/** The shop's goods and its services' records go into the same folder as its receipts. */
+const dataAt = process.argv.indexOf("--data");
+const chosenFolder = dataAt < 0 ? undefined : process.argv.splice(dataAt, 2)[1];
+const folder = chosenFolder ? resolve(chosenFolder) : join(import.meta.dirname, "..", "data", "demo");
 
 const productsAt = process.argv.indexOf("--products");
 const productCount = productsAt < 0 ? 0 : Number(process.argv.splice(productsAt, 2)[1]);

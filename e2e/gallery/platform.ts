@@ -27,5 +27,9 @@ export async function installGalleryPlatform(): Promise<void> {
     };
   };
   const refuse = () => Promise.reject(new Error("No network in the gallery"));
-  installPlatform({ sqlite: { open }, https: { request: refuse, stream: refuse }, modules: {} });
+  installPlatform({
+    sqlite: { open, location: "", copyFile: refuse, setFileAside: refuse },
+    https: { request: refuse, stream: refuse },
+    modules: {},
+  });
 }

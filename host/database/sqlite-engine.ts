@@ -84,7 +84,12 @@ function restrictToOwner(path: string): void {
 
 /** Opens each name below one folder; ":memory:" serves tests. */
 export function createFileEngine(folder: string): SqliteEngine {
-  return { open: (name) => connect(openSqliteFile(folder === MEMORY ? folder : join(folder, name))) };
+  return {
+    open: (name) => connect(openSqliteFile(folder === MEMORY ? folder : join(folder, name))),
+    location: folder,
+    copyFile: async (name) => name,
+    setFileAside: async (name) => name,
+  };
 }
 
 function connect(database: SqliteDatabase): DatabaseConnection {

@@ -30,4 +30,10 @@ export interface DatabaseConnection {
 
 export interface SqliteEngine {
   open(name: string): DatabaseConnection;
+  /** Where the files lie, for people; empty: in the browser. */
+  location: string;
+  /** Keeps a dated copy of all that is stored. Answers where the copy lies. Open connections stay usable. */
+  copyFile(name: string): Promise<string>;
+  /** Renames the file, damaged or not: the next statement finds an empty database. Answers what it is called now. */
+  setFileAside(name: string): Promise<string>;
 }

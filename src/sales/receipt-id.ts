@@ -21,26 +21,30 @@ function limitLength(length: number): number {
   return Math.min(MAX_NUMBER_LENGTH, Math.max(1, length || DEFAULT_RECEIPT_NUMBER_LENGTH));
 }
 
-function getReceiptIdSettings(): { receiptPrefix: string; receiptNumberLength: number } {
+interface ReceiptIdForm {
+  receiptPrefix: string;
+  receiptNumberLength: number;
+}
+
+function getReceiptIdSettings(): ReceiptIdForm {
   const { receiptPrefix, receiptNumberLength } = getBaseInfoSettings();
   return { receiptPrefix, receiptNumberLength: parseReceiptNumberLength(receiptNumberLength) };
 }
 
-/** The id that the next receipt gets; nothing is written. */
-export function peekNextReceiptId(): string {
-  return findNextReceiptId().id;
+/** The id that the next receipt gets, by settings that may not be stored yet; nothing is written. */
+export function peekNextReceiptId(form: ReceiptIdForm = getReceiptIdSettings()): string {
+  return findNextReceiptId(form).id;
 }
 
 /** The number counts as used from here on, also when its receipt is never stored. */
 export function takeNextReceiptId(): string {
-  const { id, number } = findNextReceiptId();
+  const { id, number } = findNextReceiptId(getReceiptIdSettings());
   setSetting(BASE_INFO_KEYS.receiptNextNumber, String(number));
   return id;
 }
 
 /** A counter that was set back, or a prefix that was used before, meets existing receipts: those numbers are skipped. */
-function findNextReceiptId(): { id: string; number: number } {
-  const { receiptPrefix, receiptNumberLength } = getReceiptIdSettings();
+function findNextReceiptId({ receiptPrefix, receiptNumberLength }: ReceiptIdForm): { id: string; number: number } {
   let number = Math.max(0, Number.parseInt(getSetting(BASE_INFO_KEYS.receiptNextNumber), 10) || 0) + 1;
   for (let probe = FIRST_PROBE; ; probe = MAX_PROBE) {
     const ids = Array.from({ length: probe }, (_, offset) =>

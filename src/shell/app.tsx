@@ -2,11 +2,13 @@ import { useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { CustomerDisplayOverlay } from "../customer-display/screens/customer-display-overlay";
 import { LocaleProvider, ThemeProvider } from "../i18n/providers";
+import { initDatabase } from "../storage/database";
 import {
   closeDatabaseResetDialog,
   type DatabaseResetDialogState,
   onDatabaseResetDialogChange,
 } from "../storage/database-reset-dialog";
+import { type DatabaseLayoutCheckResult, verifyDatabaseOnStartup } from "../storage/layout-check";
 import { AboutDialog } from "./about-dialog";
 import { DatabaseResetDialog } from "./database-reset-dialog";
 import { keepScreenAwake } from "./keep-awake";
@@ -16,28 +18,38 @@ import { startUp } from "./start-up";
 
 let hasStarted = false;
 
-export function App() {
+/** A damaged database shows its problem alone: the screens would fail on it at every start. */
+export function App({ layout }: { layout: DatabaseLayoutCheckResult }) {
   const [isAboutOpen, setIsAboutOpen] = useState(false);
-  const [problem, setProblem] = useState<DatabaseResetDialogState>({ visible: false, details: null });
+  const [isUsable, setIsUsable] = useState(layout.isUsable);
+  const [problem, setProblem] = useState<DatabaseResetDialogState>({ visible: layout.reset, details: layout });
 
   useEffect(() => {
     const undo = [onDemoModeDialogChange(setIsAboutOpen), onDatabaseResetDialogChange(setProblem), keepScreenAwake()];
-    hasStarted = true;
-    startUp();
     return () => {
       for (const step of undo) step();
     };
   }, []);
+  useEffect(() => {
+    if (!isUsable) return;
+    hasStarted = true;
+    startUp();
+  }, [isUsable]);
 
+  const leaveProblem = () => {
+    closeDatabaseResetDialog();
+    setIsUsable(true);
+  };
   return (
     <LocaleProvider>
       <ThemeProvider>
-        <RootNavigator />
+        {isUsable && <RootNavigator />}
         <AboutDialog visible={isAboutOpen} onDismiss={closeDemoModeDialog} />
         <DatabaseResetDialog
           visible={problem.visible}
           errors={problem.details?.errors ?? null}
-          onDismiss={closeDatabaseResetDialog}
+          isResetRequired={!isUsable}
+          onDismiss={leaveProblem}
         />
         {!problem.visible && <CustomerDisplayOverlay />}
       </ThemeProvider>
@@ -47,11 +59,15 @@ export function App() {
 
 /** Called once the platform is installed. `onCrash` gets the error that has brought the screens down. */
 export function mountApp(container: HTMLElement, onCrash: (error: unknown, hasStarted: boolean) => void): void {
+  // Throws where the file can't be used at all; the notice for that needs no database.
+  initDatabase();
+  const layout = verifyDatabaseOnStartup();
+  if (layout.reset) console.warn("[Database] layout verification found problems:", layout.errors);
   const root = createRoot(container, {
     onUncaughtError: (error, { componentStack }) => {
       if (error instanceof Error) Object.assign(error, { componentStack });
       onCrash(error, hasStarted);
     },
   });
-  root.render(<App />);
+  root.render(<App layout={layout} />);
 }

@@ -1,7 +1,8 @@
 import { use, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { resetLocalDatabase } from "../storage/database-reset";
+import { errorMessage, toRecord } from "../platform/values";
+import { DATABASE_COPY_FAILED, resetLocalDatabase } from "../storage/database-reset";
 import { AppSnackbar } from "./widgets/app-snackbar";
 import { Button, Text, useAppTheme } from "./widgets/kit";
 import { PosDialog } from "./widgets/pos-dialog";
@@ -9,41 +10,55 @@ import { PosDialog } from "./widgets/pos-dialog";
 export interface DatabaseResetDialogProps {
   visible: boolean;
   errors: readonly string[] | null;
+  /** The till can't work on what is there: the dialog stays until the reset has succeeded. */
+  isResetRequired: boolean;
   onDismiss: () => void;
 }
 
 /** Opens armed: its first press resets. After that, a reset needs two presses. */
-export function DatabaseResetDialog({ visible, errors, onDismiss }: DatabaseResetDialogProps) {
+export function DatabaseResetDialog({ visible, errors, isResetRequired, onDismiss }: DatabaseResetDialogProps) {
   const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const [isResetting, setIsResetting] = useState(false);
   const [isArmed, setIsArmed] = useState(true);
   const [message, setMessage] = useState("");
+  /** Where the old data lie; empty before a reset. */
+  const [copy, setCopy] = useState("");
   const [wasVisible, setWasVisible] = useState(visible);
   if (visible !== wasVisible) {
     setWasVisible(visible);
     setIsResetting(false);
     setIsArmed(true);
     setMessage("");
+    setCopy("");
   }
 
   const reset = async () => {
     setIsResetting(true);
     setMessage("");
     try {
-      await resetLocalDatabase();
-      setMessage(t("importExport.resetDatabaseDone"));
+      setCopy(await resetLocalDatabase());
     } catch (error) {
-      setMessage((error as Error | undefined)?.message || t("importExport.resetDatabaseFailed"));
+      const cause = errorMessage(error, t("importExport.resetDatabaseFailed"));
+      const isCopyMissing = toRecord(error).code === DATABASE_COPY_FAILED;
+      setMessage(isCopyMissing ? t("databaseReset.copyFailed", { cause }) : cause);
     }
     setIsResetting(false);
     setIsArmed(false);
   };
 
+  const canLeave = !isResetting && (!isResetRequired || copy !== "");
   const problems = errors?.filter(Boolean) ?? [];
-  const body = (
+  const body = copy ? (
     <View style={styles.body}>
-      <Text variant="titleMedium">{t("databaseReset.title")}</Text>
+      <Text variant="titleMedium">{t("importExport.resetDatabaseDone")}</Text>
+      <Text variant="bodyMedium" selectable testID="database-reset-copy">
+        {t("databaseReset.copyKept", { place: copy })}
+      </Text>
+      <Text variant="bodyMedium">{t("databaseReset.setUpAgain")}</Text>
+    </View>
+  ) : (
+    <View style={styles.body}>
       <Text variant="bodyMedium">{t("databaseReset.description")}</Text>
       {problems.length > 0 && (
         <>
@@ -57,15 +72,18 @@ export function DatabaseResetDialog({ visible, errors, onDismiss }: DatabaseRese
           </ScrollView>
         </>
       )}
+      <Text variant="bodyMedium">{t("databaseReset.copyFirst")}</Text>
       {isArmed && (
         <Text variant="bodyMedium" style={{ color: colors.error }}>
           {t("importExport.resetDatabaseConfirmMessage")}
         </Text>
       )}
       <View style={styles.buttons}>
-        <Button mode="outlined" onPress={onDismiss} disabled={isResetting} testID="database-reset-cancel">
-          {t("common.cancel")}
-        </Button>
+        {!isResetRequired && (
+          <Button mode="outlined" onPress={onDismiss} disabled={isResetting} testID="database-reset-cancel">
+            {t("common.cancel")}
+          </Button>
+        )}
         <Button
           mode={isArmed ? "contained" : "outlined"}
           icon="database-refresh"
@@ -87,7 +105,8 @@ export function DatabaseResetDialog({ visible, errors, onDismiss }: DatabaseRese
       <PosDialog
         visible={visible}
         onDismiss={onDismiss}
-        dismissable={!isResetting}
+        dismissable={canLeave}
+        showClose={canLeave}
         title={t("databaseReset.title")}
         titleIcon="database-alert"
         testID="dialog-database-reset"

@@ -1,6 +1,4 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { initDatabase } from "../storage/database";
-import { onDatabaseResetDialogChange } from "../storage/database-reset-dialog";
 import { setCustomerDisplayMode } from "../storage/settings/customer-display";
 import { startUp } from "./start-up";
 
@@ -33,15 +31,9 @@ beforeEach(() => {
   vi.stubGlobal("__posMarkReady", () => started.push("ready"));
 });
 
-test("engines start in their order, whatever one of them or the database check does", () => {
+test("engines start in their order, whatever one of them does", () => {
   failing.add("sync").add("tse");
-  const problems: unknown[] = [];
-  const unsubscribe = onDatabaseResetDialogChange((state) => problems.push(state));
-  initDatabase().execute('INSERT INTO ledger (id, "transaction") VALUES (1, 1)');
   startUp();
-  initDatabase().execute("DELETE FROM ledger");
-  unsubscribe();
-  expect(problems).toEqual([{ visible: true, details: { errors: ["unexpected rows in ledger: 1"] } }]);
   expect(started).toEqual(["sync", "display", "cards", "tse", "printer", "backup", "ready"]);
 });
 

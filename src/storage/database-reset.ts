@@ -1,4 +1,6 @@
-import { getDatabase, initDatabase, invalidateSchemaInit } from "./database";
+import { getPlatform } from "../platform/platform";
+import { errorMessage } from "../platform/values";
+import { DB_NAME, getDatabase, initDatabase, invalidateSchemaInit } from "./database";
 import { announceDatabaseReplaced, exchangeDatabase } from "./database-replaced";
 import { createSchema } from "./schema";
 import { runTransactionOn } from "./transaction";
@@ -17,14 +19,29 @@ export const DROP_TABLES_SQL = [
   "settings",
 ].map((table) => `DROP TABLE IF EXISTS ${table}`);
 
-let running: Promise<void> | null = null;
+export const DATABASE_COPY_FAILED = "DATABASE_COPY_FAILED";
 
-/** Deletes all local data, settings included, and creates an empty database. A second call joins the running one. */
-export function resetLocalDatabase(): Promise<void> {
-  running ??= exchangeDatabase(recreateTables).finally(() => {
+let running: Promise<string> | null = null;
+
+/**
+ * Deletes all local data, settings included, and creates an empty database. The law wants receipts kept for years, so
+ * nothing is deleted before a copy lies beside it; the answer tells where. A second call joins the running one.
+ */
+export function resetLocalDatabase(): Promise<string> {
+  running ??= exchangeDatabase(copyAndRecreate).finally(() => {
     running = null;
   });
   return running;
+}
+
+async function copyAndRecreate(): Promise<string> {
+  const copy = await getPlatform()
+    .sqlite.copyFile(DB_NAME)
+    .catch((error) => {
+      throw Object.assign(new Error(errorMessage(error)), { code: DATABASE_COPY_FAILED });
+    });
+  recreateTables();
+  return copy;
 }
 
 function recreateTables(): void {

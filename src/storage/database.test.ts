@@ -68,7 +68,7 @@ beforeEach(() => {
 describe("schema", () => {
   it("is complete on an empty file and costs nothing the second time", () => {
     const connection = initDatabase();
-    expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false });
+    expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false, isUsable: true });
     expect([listTables(connection).length, readDbVersion(connection)]).toEqual([10, 2]);
     const indexes = connection.execute("SELECT COUNT(*) AS c FROM sqlite_master WHERE name LIKE 'idx_%'");
     expect(indexes.rows.item(0)?.c).toBe(16);
@@ -166,6 +166,7 @@ describe("start-up check", () => {
     expect(checkDatabaseLayout(connection)).toEqual({
       ok: false,
       reset: true,
+      isUsable: false,
       errors: [
         "missing table: sumup_transactions",
         "missing column: categories.imghash",
@@ -202,7 +203,7 @@ describe("reset", () => {
     stop();
     defineServices([]);
     expect(steps).toEqual(["sync off", "replaced ", "sync on", "TSE on"]);
-    expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false });
+    expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false, isUsable: true });
     expect(connection.execute("SELECT * FROM receipts").rows.length).toBe(0);
   });
 

@@ -12,6 +12,8 @@ export interface DatabaseLayoutCheckResult {
   errors: string[];
   /** The file can be read and is damaged: the user is to be offered a reset, which deletes all data. */
   reset: boolean;
+  /** Nothing is missing that the screens read and write. Rows where none belong don't keep the shop from selling. */
+  isUsable: boolean;
 }
 
 /** Creates or completes the schema, then compares the file with the layout that the app needs. */
@@ -19,7 +21,12 @@ export function verifyDatabaseOnStartup(): DatabaseLayoutCheckResult {
   try {
     initDatabase();
   } catch (error) {
-    return { ok: false, errors: [`unable to initialize schema: ${describeError(error)}`], reset: false };
+    return {
+      ok: false,
+      errors: [`unable to initialize schema: ${describeError(error)}`],
+      reset: false,
+      isUsable: false,
+    };
   }
   return checkDatabaseLayout(getDatabase());
 }
@@ -30,17 +37,18 @@ export function checkDatabaseLayout(connection: DatabaseConnection): DatabaseLay
   try {
     present = new Set(listTables(connection));
   } catch (error) {
-    return { ok: false, errors: [`unable to read schema: ${describeError(error)}`], reset: false };
+    return { ok: false, errors: [`unable to read schema: ${describeError(error)}`], reset: false, isUsable: false };
   }
   const existing = REQUIRED_TABLES.filter((table) => present.has(table));
-  const errors = [
+  const gaps = [
     ...REQUIRED_TABLES.filter((table) => !present.has(table)).map((table) => `missing table: ${table}`),
     ...existing.flatMap((table) => findMissingColumns(connection, table)),
-    ...existing
-      .filter((table) => EMPTY_TABLES.includes(table))
-      .flatMap((table) => findUnexpectedRows(connection, table)),
   ];
-  return { ok: errors.length === 0, errors, reset: errors.length > 0 };
+  const strangeRows = existing
+    .filter((table) => EMPTY_TABLES.includes(table))
+    .flatMap((table) => findUnexpectedRows(connection, table));
+  const errors = [...gaps, ...strangeRows];
+  return { ok: errors.length === 0, errors, reset: errors.length > 0, isUsable: gaps.length === 0 };
 }
 
 export function listTables(connection: DatabaseConnection): string[] {

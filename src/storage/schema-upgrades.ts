@@ -60,10 +60,10 @@ export function refuseNewerDatabase(connection: DatabaseConnection): void {
   if (hasSettings.rows.length === 0) return;
   const version = readDbVersion(connection);
   if (version !== null && version > CURRENT_DB_VERSION) {
-    throw new Error(
+    const message =
       `the database has layout version ${version}, this app knows versions up to ${CURRENT_DB_VERSION}. ` +
-        "Please update the app; the data was not changed",
-    );
+      "Please update the app; the data was not changed";
+    throw Object.assign(new Error(message), { code: "DATABASE_NEWER" });
   }
 }
 

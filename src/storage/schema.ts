@@ -70,8 +70,15 @@ function createTables(connection: DatabaseConnection, tables: readonly TableName
   for (const table of tables) connection.execute(createTableSql(table));
 }
 
+/** One on a missing column can't be made; the layout check then names the column. */
 function createIndexes(connection: DatabaseConnection, indexes: readonly string[]): void {
-  for (const index of indexes) connection.execute(`CREATE INDEX IF NOT EXISTS ${index}`);
+  for (const index of indexes) {
+    try {
+      connection.execute(`CREATE INDEX IF NOT EXISTS ${index}`);
+    } catch (error) {
+      if (!/no such column/.test((error as Error).message)) throw error;
+    }
+  }
 }
 
 function addMissingColumns(connection: DatabaseConnection, table: keyof typeof ADDED_COLUMNS): void {

@@ -9,6 +9,10 @@ const ADDED_KEYS = [
   "tse.failures.wrongSecretKey",
   "tse.failures.clientNotRegistered",
   "receipt.returnExceedsSold",
+  "databaseReset.copyFirst",
+  "databaseReset.copyFailed",
+  "databaseReset.copyKept",
+  "databaseReset.setUpAgain",
   "checkout.alreadyPaidByCard",
   "checkout.cashMovementOnlyCash",
 ];

@@ -8,7 +8,7 @@ import type { StatementResult } from "./statements";
 const HEADER_BYTES = 5;
 
 export interface DatabaseRequest {
-  action: "open" | "run" | "batch" | "close";
+  action: "open" | "run" | "batch" | "close" | "copyFile" | "setFileAside";
   database: string;
   commands: readonly SqlCommand[];
 }

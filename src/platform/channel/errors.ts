@@ -23,6 +23,11 @@ export const CHANNEL_ERRORS = {
     message:
       "The connection to the database broke off inside a transaction, which was undone; roll back and start again",
   },
+  missing: {
+    name: "DatabaseFileError",
+    code: "DATABASE_MISSING",
+    message: "The database file, which was in use before, is missing or empty",
+  },
   /** Name and code are what the storage layer recognises as a foreign lock. */
   locked: {
     name: "DatabaseLockedError",

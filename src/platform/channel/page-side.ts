@@ -10,7 +10,7 @@ const REPLY_LIMIT_MS = 60_000;
 const START_LIMIT_MS = 20_000;
 
 /** Resolves once the worker holds the database; rejects with its error, a foreign lock among them. */
-export async function openChannel(worker: Worker): Promise<SqliteEngine> {
+export async function openChannel(worker: Worker, location = ""): Promise<SqliteEngine> {
   try {
     await waitUntilReady(worker);
   } catch (error) {
@@ -18,7 +18,27 @@ export async function openChannel(worker: Worker): Promise<SqliteEngine> {
     throw error;
   }
   const channel = createChannel(worker);
-  return { open: (name) => openConnection(channel, name) };
+  const callForFile = async (action: "copyFile" | "setFileAside", database: string) => {
+    const [result] = await channel.callAsync({ action, database, commands: [] });
+    const [place, bytes] = result!.rows[0] as [string, Uint8Array<ArrayBuffer>?];
+    return bytes ? download(place, bytes) : place;
+  };
+  return {
+    open: (name) => openConnection(channel, name),
+    location,
+    copyFile: (name) => callForFile("copyFile", name),
+    setFileAside: (name) => callForFile("setFileAside", name),
+  };
+}
+
+/** The file gets the day in its name. Answers that name: only the browser knows the folder. */
+function download(name: string, bytes: Uint8Array<ArrayBuffer>): string {
+  const fileName = name.replace(".", `-${new Date().toISOString().slice(0, 19).replace(/[T:]/g, "-")}.`);
+  const href = URL.createObjectURL(new Blob([bytes]));
+  Object.assign(document.createElement("a"), { href, download: fileName }).click();
+  // The browser reads it after the click.
+  setTimeout(() => URL.revokeObjectURL(href), 60_000);
+  return fileName;
 }
 
 function waitUntilReady(worker: Worker): Promise<void> {

@@ -1,3 +1,4 @@
+import type { SqlValue } from "../sqlite";
 import { decodeRequest, encodeError, encodeResults } from "./codec";
 import { EMPTY_RESULT, runBatch, type SqliteDatabase, type StatementResult } from "./statements";
 
@@ -8,11 +9,23 @@ export interface DatabaseSession {
   close(): void;
 }
 
+export type FilePlace = [place: string] | [place: string, bytes: Uint8Array];
+
+/** What a build does with a database's files while they are closed. */
+export interface FileActions {
+  /** The name or path of the copy; its bytes where the page has to store it. */
+  copyFile(name: string): FilePlace;
+  setFileAside(name: string): FilePlace;
+}
+
 /**
  * Carries out one page's requests. Each names its file, so that after a broken connection the next request
  * opens the file again.
  */
-export function createDatabaseSession(openDatabase: (name: string) => SqliteDatabase): DatabaseSession {
+export function createDatabaseSession(
+  openDatabase: (name: string) => SqliteDatabase,
+  files: FileActions,
+): DatabaseSession {
   let current: { name: string; database: SqliteDatabase } | undefined;
 
   function close(): void {
@@ -32,6 +45,12 @@ export function createDatabaseSession(openDatabase: (name: string) => SqliteData
     if (action === "close") {
       close();
       return [];
+    }
+    if (action === "copyFile" || action === "setFileAside") {
+      // Closing also brings the write-ahead log into the file; the next statement opens it again.
+      close();
+      const place: SqlValue[] = files[action](name);
+      return [{ ...EMPTY_RESULT, rows: [place] }];
     }
     const database = use(name);
     if (action === "batch") return runBatch(database, commands);

@@ -5,6 +5,7 @@ const CONNECT_TIMEOUT_MS = 10_000;
 
 export interface HostConnection {
   deployment: Record<string, unknown>;
+  dataFolder: string;
   /** A module's methods as the host offers them; undefined when it has none of that name. */
   module<Contract>(name: string): Contract | undefined;
 }
@@ -68,6 +69,7 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
   function connectionOf(hello: HelloMessage): HostConnection {
     return {
       deployment: hello.deployment,
+      dataFolder: hello.dataFolder,
       module<Contract>(name: string) {
         const methods = hello.modules[name];
         if (!methods) return undefined;

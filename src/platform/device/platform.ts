@@ -12,7 +12,7 @@ export async function createDevicePlatform(onLost: () => void): Promise<Platform
   const host = await connectHost(onLost);
   if (!host) return undefined;
   setDeployment(parseDeployment(host.deployment));
-  return { sqlite: await openDeviceSqlite(), https: httpsOf(host), modules: modulesOf(host) };
+  return { sqlite: await openDeviceSqlite(host.dataFolder), https: httpsOf(host), modules: modulesOf(host) };
 }
 
 function httpsOf(host: HostConnection): HttpsClient {

@@ -20,6 +20,7 @@ export interface HelloMessage {
   /** The methods that the host offers, by module. */
   modules: Record<string, string[]>;
   deployment: Record<string, unknown>;
+  dataFolder: string;
 }
 
 export type HostMessage =

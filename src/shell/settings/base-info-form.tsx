@@ -2,7 +2,7 @@ import { use, useState } from "react";
 import { StyleSheet, type TextInputProps, type TextStyle } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { errorMessage } from "../../platform/values";
-import { formatReceiptId, parseReceiptNumberLength } from "../../sales/receipt-id";
+import { parseReceiptNumberLength, peekNextReceiptId } from "../../sales/receipt-id";
 import { DEFAULT_RECEIPT_PREFIX, getBaseInfoSettings, saveBaseInfoSettings } from "../../storage/settings/base-info";
 import { AppTextInput, isSettingsFieldDirty } from "../widgets/app-text-input";
 import { FormHeading } from "../widgets/form-heading";
@@ -33,12 +33,10 @@ function toStoredFields(fields: Record<Field, string>): Record<Field, string> {
 }
 
 function previewNextReceiptId({ receiptPrefix, receiptNumberLength }: Record<Field, string>): string {
-  const lastNumber = Number.parseInt(getBaseInfoSettings().receiptNextNumber, 10) || 0;
-  return formatReceiptId(
-    receiptPrefix || DEFAULT_RECEIPT_PREFIX,
-    lastNumber + 1,
-    parseReceiptNumberLength(receiptNumberLength),
-  );
+  return peekNextReceiptId({
+    receiptPrefix: receiptPrefix || DEFAULT_RECEIPT_PREFIX,
+    receiptNumberLength: parseReceiptNumberLength(receiptNumberLength),
+  });
 }
 
 /** Keeps the number on one line: its hyphen would break it. */

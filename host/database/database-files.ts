@@ -1,0 +1,77 @@
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { join, parse } from "node:path";
+import { createCodedError } from "../../src/platform/channel/codec";
+import { CHANNEL_ERRORS } from "../../src/platform/channel/errors";
+import type { SqliteDatabase } from "../../src/platform/channel/statements";
+import { openSqliteFile } from "./sqlite-engine";
+
+/** The file and what its last writer may have left beside it. Without its log, a database lacks the latest sales. */
+const PARTS = ["", "-wal", "-shm"];
+
+/** Left beside a database that was in use, so that its loss is told from a first start. */
+const usedMark = (path: string) => `${path}.used`;
+
+/** A till that silently begins anew would sell with receipt numbers that exist already. */
+export function openDatabaseFile(folder: string, name: string): SqliteDatabase {
+  const path = join(folder, name);
+  const hasData = existsSync(path) && statSync(path).size > 0;
+  if (!hasData && existsSync(usedMark(path))) throw createCodedError(CHANNEL_ERRORS.missing);
+  const database = openSqliteFile(path);
+  if (!hasData) writeFileSync(usedMark(path), "", { mode: 0o600 });
+  return database;
+}
+
+/** Of a closed database. Answers the path of the copy. */
+export function copyDatabaseFile(folder: string, name: string): string {
+  const path = join(folder, name);
+  const copy = findFreePath(folder, name, "kopie");
+  const parts = PARTS.slice(0, 2).filter((part) => existsSync(path + part));
+  if (!parts.includes("")) throw createCodedError(CHANNEL_ERRORS.missing);
+  try {
+    for (const part of parts) {
+      copyFileSync(path + part, copy + part);
+      flush(copy + part);
+    }
+  } catch (error) {
+    // On a full disk: half a file would pass for a whole one.
+    for (const part of parts) rmSync(copy + part, { force: true });
+    throw error;
+  }
+  return copy;
+}
+
+/** The next opening begins with an empty database. Answers the path that the old one has now. */
+export function setDatabaseFileAside(folder: string, name: string): string {
+  const path = join(folder, name);
+  const aside = findFreePath(folder, name, "beiseite");
+  for (const part of PARTS) if (existsSync(path + part)) renameSync(path + part, aside + part);
+  rmSync(usedMark(path), { force: true });
+  return aside;
+}
+
+function findFreePath(folder: string, name: string, word: string): string {
+  const { name: stem, ext } = parse(name);
+  const now = new Date();
+  const time = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
+  const dated = join(folder, `${stem}-${word}-${time.replace("T", "_").replaceAll(":", "-")}`);
+  for (let number = 1; ; number++) {
+    const path = `${dated}${number === 1 ? "" : `-${number}`}${ext}`;
+    if (!existsSync(path)) return path;
+  }
+}
+
+function flush(path: string): void {
+  const file = openSync(path, "r+");
+  fsyncSync(file);
+  closeSync(file);
+}
