@@ -1,4 +1,4 @@
-import { convertIndexedToRgb, decode } from "fast-png";
+import { convertIndexedToRgb, type DecodedPng, decode } from "fast-png";
 import { base64ToBytes } from "../../storage/bytes";
 
 /** What printers read of a browser's canvas: the pixels as red, green, blue and alpha, line after line. */
@@ -16,30 +16,68 @@ export interface PixelData {
   data: Uint8Array | Uint8ClampedArray;
 }
 
-/** Takes a data URL or bare Base64, and works without a browser: the device host prints with it, too. */
+const PNG_SIGNATURE_LENGTH = 8;
+const BYTES_PER_PIXEL = 4;
+
+/**
+ * Takes a data URL or bare Base64, and works without a browser: the device host prints with it, too.
+ * The decoder ignores checksums, so a picture that is complete but wrongly summed still prints.
+ */
 export function decodePngDataUrlToCanvas(value: string): PixelSource {
-  const { width, height, data } = toRgba(base64ToBytes(value.slice(value.indexOf(",") + 1)));
+  const png = base64ToBytes(value.slice(value.indexOf(",") + 1));
+  if (png.length < PNG_SIGNATURE_LENGTH) throw new Error("Invalid receipt PNG data for printing");
+  const image = toRgba(decode(png));
+  const { width, height } = image;
+  if (width === 0 || height === 0) throw new Error("Failed to decode receipt PNG image for printing");
   return {
     width,
     height,
-    getContext: () => ({ getImageData: () => ({ width, height, data }) }),
+    getContext: () => ({
+      getImageData: (left = 0, top = 0, areaWidth = width, areaHeight = height) =>
+        left === 0 && top === 0 && areaWidth === width && areaHeight === height
+          ? image
+          : cutOut(image, left, top, areaWidth, areaHeight),
+    }),
   };
 }
 
+/** The pixels are read here, not by a canvas of the browser: those end at some 16,000 lines. */
 export async function dataUrlToCanvas(dataUrl: string): Promise<PixelSource> {
   return decodePngDataUrlToCanvas(dataUrl);
 }
 
-function toRgba(png: Uint8Array): PixelData {
-  const image = decode(png);
-  const { width, height } = image;
-  const samples = image.palette ? convertIndexedToRgb(image) : image.data;
-  const channels = samples.length / (width * height);
-  const data = new Uint8Array(width * height * 4);
-  for (let pixel = 0; pixel < width * height; pixel++) {
-    const at = pixel * channels;
-    for (let color = 0; color < 3; color++) data[pixel * 4 + color] = samples[at + (channels < 3 ? 0 : color)]!;
-    data[pixel * 4 + 3] = channels % 2 === 0 ? samples[at + channels - 1]! : 255;
+/** Lines outside the picture stay transparent. */
+function cutOut(image: PixelData, left: number, top: number, width: number, height: number): PixelData {
+  const data = new Uint8Array(width * height * BYTES_PER_PIXEL);
+  const columns = Math.min(width, image.width - left);
+  const lastLine = Math.min(height, image.height - top);
+  for (let line = Math.max(0, -top); line < lastLine && columns > 0; line++) {
+    const start = ((top + line) * image.width + left) * BYTES_PER_PIXEL;
+    data.set(image.data.subarray(start, start + columns * BYTES_PER_PIXEL), line * width * BYTES_PER_PIXEL);
   }
   return { width, height, data };
+}
+
+function toRgba(image: DecodedPng): PixelData {
+  const { width, height, depth, palette } = image;
+  const samples = palette || depth < 8 ? readPackedSamples(image) : image.data;
+  const shift = depth === 16 ? 8 : 0;
+  const channels = samples.length / (width * height);
+  const data = new Uint8Array(width * height * BYTES_PER_PIXEL);
+  const [green, blue] = channels < 3 ? [0, 0] : [1, 2];
+  const hasAlpha = channels % 2 === 0;
+  for (let from = 0, to = 0; to < data.length; from += channels, to += BYTES_PER_PIXEL) {
+    data[to] = samples[from]! >> shift;
+    data[to + 1] = samples[from + green]! >> shift;
+    data[to + 2] = samples[from + blue]! >> shift;
+    data[to + 3] = hasAlpha ? samples[from + channels - 1]! >> shift : 255;
+  }
+  return { width, height, data };
+}
+
+/** Several pixels share a byte; without a palette they are greys. */
+function readPackedSamples(image: DecodedPng): ArrayLike<number> {
+  const lightest = 2 ** image.depth - 1;
+  const greys = Array.from({ length: lightest + 1 }, (_, grey) => Array(3).fill((grey * 255) / lightest));
+  return convertIndexedToRgb({ ...image, palette: image.palette ?? greys } as DecodedPng);
 }

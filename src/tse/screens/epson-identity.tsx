@@ -2,9 +2,9 @@ import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { formatBytes } from "../display-texts";
-import { formatIsoDateOnly } from "../registration/tax-registration-data";
 import type { TseStatus } from "../status";
 import { TseCertificateBlock } from "./certificate-block";
+import { formatIsoDateOnly } from "./registration/tax-registration-data";
 
 const STATE_KEYS: Record<string, string> = {
   INITIALIZED: "tse.epsonStateInitialized",

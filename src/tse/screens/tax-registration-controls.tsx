@@ -3,9 +3,9 @@ import { Linking, StyleSheet, type TextInputProps, type TextStyle, View } from "
 import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput } from "../../shell/widgets/app-text-input";
 import { SegmentedButtons, Text, useAppTheme } from "../../shell/widgets/kit";
-import { MEIN_ELSTER_HOST } from "../registration/registration-sheet";
-import type { TseTaxRegistrationData } from "../registration/tax-registration-data";
 import { ErrorText } from "./error-text";
+import { MEIN_ELSTER_HOST } from "./registration/registration-sheet";
+import type { TseTaxRegistrationData } from "./registration/tax-registration-data";
 import type { TaxRegistrationDraft, TaxRegistrationEntries, TaxRegistrationState } from "./tax-registration-draft";
 
 const MEIN_ELSTER_URL = `https://${MEIN_ELSTER_HOST}/`;

@@ -1,14 +1,14 @@
 import { use, useEffect, useState } from "react";
 import { Image, StyleSheet, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
+import { RECEIPT_BITMAP_WIDTH } from "../../printing/render/raster";
 import { isPrinterConfigured, onPrinterStatusChange } from "../../printing/service";
 import type { PosDialogLayoutContext } from "../../shell/widgets/dialog-layout";
 import { Button, useAppTheme } from "../../shell/widgets/kit";
 import { PosDialog } from "../../shell/widgets/pos-dialog";
 import { buildTwoColumnDialogBodies, PosDialogTwoColumnBody } from "../../shell/widgets/pos-dialog-two-column-body";
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
-import { RECEIPT_BITMAP_WIDTH } from "../registration/bitmap";
-import type { TseTaxRegistrationBitmap } from "../registration/registration-bitmap";
+import type { TseTaxRegistrationBitmap } from "./registration/registration-bitmap";
 import { TaxRegistrationControls } from "./tax-registration-controls";
 import { canShareSheet, TaxRegistrationDraft, type TaxRegistrationSubject } from "./tax-registration-draft";
 

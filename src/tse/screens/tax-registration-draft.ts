@@ -3,14 +3,14 @@ import { nativeModule } from "../../platform/platform";
 import { errorMessage } from "../../platform/values";
 import { printBitmap } from "../../printing/service";
 import { StateHolder } from "../../storage/state-holder";
-import { buildTseTaxRegistrationBitmap, type TseTaxRegistrationBitmap } from "../registration/registration-bitmap";
-import { buildTseTaxRegistrationText } from "../registration/registration-sheet";
+import type { TseStatus } from "../status";
+import { buildTseTaxRegistrationBitmap, type TseTaxRegistrationBitmap } from "./registration/registration-bitmap";
+import { buildTseTaxRegistrationText } from "./registration/registration-sheet";
 import {
   collectTseTaxRegistrationData,
   getEarliestReceiptDate,
   type TseTaxRegistrationData,
-} from "../registration/tax-registration-data";
-import type { TseStatus } from "../status";
+} from "./registration/tax-registration-data";
 
 const FILE_NAME = "kassenmeldung-146a-ao.png";
 const PNG_DATA_URL = /^data:image\/png;base64,(.+)$/i;

@@ -1,9 +1,7 @@
-import { decode } from "fast-png";
 import { beforeEach, expect, test } from "vitest";
-import { createOpenReceipt } from "../../sales/receipt-lifecycle";
-import { resetTill, writeColumns } from "../../sales/testing";
-import { base64ToBytes } from "../../storage/bytes";
-import { fontAData, fontBData, grayscaleToDataUrl, unicodeToCp437 } from "./bitmap";
+import { decodePngDataUrlToCanvas } from "../../../printing/render/png-canvas";
+import { createOpenReceipt } from "../../../sales/receipt-lifecycle";
+import { resetTill, writeColumns } from "../../../sales/testing";
 import { buildTseTaxRegistrationBitmap } from "./registration-bitmap";
 import { buildTseTaxRegistrationRows, buildTseTaxRegistrationText } from "./registration-sheet";
 import {
@@ -74,30 +72,14 @@ test("fields that don't fit on a line put their label above it", () => {
 test("the bitmap holds the drawn lines; narrow paper cuts them off", () => {
   const data = collect({ overrides: { filingType: "deregistration" } });
   const { dataUrl, width, height, rows } = buildTseTaxRegistrationBitmap(data);
-  const image = decode(base64ToBytes(dataUrl.split(",")[1]));
+  const image = decodePngDataUrlToCanvas(dataUrl).getContext()!.getImageData();
   expect([image.width, image.height]).toEqual([width, height]);
   expect(buildTseTaxRegistrationText(data).split("\n")).toHaveLength(rows.length);
   // The headline starts with a D: centred, below the top margin, and twice as tall as its font.
   const inkedLines = Array.from({ length: 64 }, (_, y) =>
-    image.data.subarray(y * width, (y + 1) * width).indexOf(0),
+    Math.floor(image.data.subarray(y * width * 4, (y + 1) * width * 4).indexOf(0) / 4),
   ).flatMap((x, y) => (x < 0 ? [] : [{ x, y }]));
   expect(inkedLines[0]!.y).toBeGreaterThanOrEqual(16);
   expect(Math.min(...inkedLines.map(({ x }) => x))).toBe(145);
   expect(buildTseTaxRegistrationBitmap(data, { width: 100 }).width).toBe(100);
-});
-
-test("text maps to the printer's code page, and missing pixels are paper", () => {
-  expect("AÄöß–…→\tç€😀".split("").map((unit) => unicodeToCp437(unit.charCodeAt(0)))).toEqual([
-    0x41, 0x8e, 0x94, 0xe1, 0x2d, 0x2e, 0x1a, 0x3f, 0x87, 0x100, 0x3f, 0x3f,
-  ]);
-  for (const letter of "ÇñłŁšŽőřğİșØþĳ") {
-    const glyph = unicodeToCp437(letter.charCodeAt(0));
-    expect(fontAData.subarray(glyph * 48, (glyph + 1) * 48).some(Boolean)).toBe(true);
-    expect(fontBData.subarray(glyph * 32, (glyph + 1) * 32).some(Boolean)).toBe(true);
-  }
-  for (const blank of [0x00, 0x20, 0xff]) {
-    expect(fontAData.subarray(blank * 48, (blank + 1) * 48).some(Boolean)).toBe(false);
-  }
-  const png = decode(base64ToBytes(grayscaleToDataUrl(Uint8Array.of(0, 7), 2, 2).split(",")[1]));
-  expect([...png.data]).toEqual([0, 7, 255, 255]);
 });

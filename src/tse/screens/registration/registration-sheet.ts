@@ -1,4 +1,4 @@
-import { RECEIPT_BITMAP_WIDTH } from "./bitmap";
+import { RECEIPT_BITMAP_WIDTH } from "../../../printing/render/raster";
 import type { TseTaxRegistrationData } from "./tax-registration-data";
 import { wrapText } from "./wrap-text";
 

@@ -1,12 +1,12 @@
-import { APP_BUILD_ID, APP_VERSION } from "../../platform/build-info";
-import { getDeployment } from "../../platform/deployment";
-import { toText } from "../../platform/values";
-import { initDatabase } from "../../storage/database";
-import { type BaseInfoSettings, getBaseInfoSettings } from "../../storage/settings/base-info";
-import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../../storage/settings/printer";
-import { getTseSettings, type TseSettings } from "../../storage/settings/tse";
-import { describeLeafCertificate, type LeafCertificateDescription } from "../certificate";
-import { getAggregateStatus, type TseStatus } from "../status";
+import { APP_BUILD_ID, APP_VERSION } from "../../../platform/build-info";
+import { getDeployment } from "../../../platform/deployment";
+import { toText } from "../../../platform/values";
+import { initDatabase } from "../../../storage/database";
+import { type BaseInfoSettings, getBaseInfoSettings } from "../../../storage/settings/base-info";
+import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../../../storage/settings/printer";
+import { getTseSettings, type TseSettings } from "../../../storage/settings/tse";
+import { describeLeafCertificate, type LeafCertificateDescription } from "../../certificate";
+import { getAggregateStatus, type TseStatus } from "../../status";
 
 const SERIAL_GROUP = 8;
 const GROUPS_PER_LINE = 4;

@@ -1,0 +1,132 @@
+export type Fields = Readonly<Record<string, string>>;
+
+export interface TemplateValues {
+  fields: Fields;
+  /** Fields of each repetition of `<position>` and `<taxrows>`, laid over the others. */
+  blocks?: Readonly<Record<string, readonly Fields[]>>;
+}
+
+/** Text in one style. */
+export interface TextRun {
+  text: string;
+  /** A: 48 characters across the paper. B: the smaller one. */
+  font: "A" | "B";
+  bold: boolean;
+  doubleHeight: boolean;
+}
+
+export interface MarkupLine {
+  left: TextRun[];
+  right: TextRun[];
+  align: "left" | "center" | "right";
+}
+
+/** The place of the fiscal QR code. */
+export const QR_CODE = "qr-code";
+
+const TEMPLATE_PARTS = /<(position|taxrows)>(.*?)<\/\1>|\$(\w+)\$/gi;
+
+/** Values are written in a single pass: what looks like a placeholder in a product's name stays text. */
+export function fillTemplate(template: string, { fields, blocks = {} }: TemplateValues): string {
+  const fill = (text: string, values: Fields) =>
+    text.replace(/\$(\w+)\$/g, (_placeholder, name: string) => (Object.hasOwn(values, name) ? values[name]! : ""));
+  return template
+    .replace(/\r?\n/g, "")
+    .replace(/<\/?copy>/gi, "")
+    .replace(/<discount>.*?<\/discount>/gi, "")
+    .replace(TEMPLATE_PARTS, (part, block: string | undefined, inner: string) => {
+      const rows = block && blocks[block.toLowerCase()];
+      return rows ? rows.map((row) => fill(inner, { ...fields, ...row })).join("") : fill(part, fields);
+    });
+}
+
+/** Where the next text goes and how it will look. */
+interface Pen {
+  line: MarkupLine;
+  /** Alignment that new lines start with. */
+  baseAlign: MarkupLine["align"];
+  side: "left" | "right";
+  style: Omit<TextRun, "text">;
+}
+
+const newLine = (align: MarkupLine["align"]): MarkupLine => ({ left: [], right: [], align });
+const hasText = ({ left, right }: MarkupLine) => left.length > 0 || right.length > 0;
+
+function align(pen: Pen, alignment: MarkupLine["align"], isSettled: boolean): void {
+  pen.baseAlign = alignment;
+  if (!isSettled) pen.line.align = alignment;
+}
+
+/** Apart from those that end a line. */
+const TAGS: Record<string, ((pen: Pen) => void) | undefined> = {
+  C: (pen) => align(pen, "center", false),
+  "/C": (pen) => align(pen, "left", hasText(pen.line)),
+  L: (pen) => {
+    align(pen, "left", false);
+    pen.side = "left";
+  },
+  "/L": (pen) => {
+    pen.side = "left";
+  },
+  R: (pen) => {
+    align(pen, "right", pen.line.left.length > 0);
+    pen.side = "right";
+  },
+  "/R": (pen) => {
+    align(pen, "left", hasText(pen.line));
+    pen.side = "left";
+  },
+  B: ({ style }) => {
+    style.bold = true;
+  },
+  "/B": ({ style }) => {
+    style.bold = false;
+  },
+  H2: ({ style }) => {
+    style.doubleHeight = true;
+  },
+  "/H2": ({ style }) => {
+    style.doubleHeight = false;
+  },
+  F2: ({ style }) => {
+    style.font = "B";
+  },
+  "/F2": ({ style }) => {
+    style.font = "A";
+  },
+};
+
+/** Reads the tags of a filled template. Whatever is no tag is text. */
+export function readMarkup(markup: string): (MarkupLine | typeof QR_CODE)[] {
+  const lines: (MarkupLine | typeof QR_CODE)[] = [];
+  const pen: Pen = {
+    line: newLine("left"),
+    baseAlign: "left",
+    side: "left",
+    style: { font: "A", bold: false, doubleHeight: false },
+  };
+
+  function endLine(): void {
+    // Empty lines count in normal type only: the default templates close it behind the line break.
+    if (hasText(pen.line) || (pen.style.font === "A" && !pen.style.doubleHeight)) lines.push(pen.line);
+    pen.line = newLine(pen.baseAlign);
+    pen.side = "left";
+  }
+
+  function write(text: string): void {
+    for (const [index, piece] of text.split(/\r?\n/).entries()) {
+      if (index > 0 && hasText(pen.line)) endLine();
+      if (piece) pen.line[pen.side].push({ text: piece, ...pen.style });
+    }
+  }
+
+  // Every second part is a tag's name.
+  for (const [index, part] of markup.split(/<(BR|TSEQR\/|\/?(?:[CLRB]|H2|F2))>/).entries()) {
+    if (index % 2 === 0) write(part);
+    else if (TAGS[part]) TAGS[part](pen);
+    else endLine();
+    if (part === "TSEQR/" && index % 2) lines.push(QR_CODE);
+  }
+  if (hasText(pen.line)) endLine();
+  return lines;
+}
