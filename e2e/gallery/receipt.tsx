@@ -81,11 +81,11 @@ export function ReceiptScene({ params }: { params: URLSearchParams }) {
             receipt={receipt}
             intrinsicHeight={stacked}
             paymentInProgress={params.has("paying")}
-            onUpdateLine={(id, patch) => {
+            onUpdateLine={(id, patch, opening) => {
               note("update", patch);
-              show(updateReceiptLine(receipt, id, patch));
+              show(updateReceiptLine(receipt, id, patch, { opening }));
             }}
-            onDeleteLine={(id) => show(deleteReceiptLine(receipt, id))}
+            onDeleteLine={(id, opening) => show(deleteReceiptLine(receipt, id, { opening }))}
             onReceiptUpdated={show}
             onSmoothTotal={() => show(roundUpSmoothTotalOnReceipt(receipt))}
             onCheckoutCash={(given) => note("cash", given)}

@@ -1,3 +1,4 @@
+import { roundDecimals } from "../platform/values";
 import { t } from "./locale";
 
 export interface NumberFormatOptions {
@@ -16,8 +17,7 @@ export function formatNumber(value: number | string, options: NumberFormatOption
   const number = toFiniteNumber(value);
   const { minimumFractionDigits = 2, maximumFractionDigits = 2 } = options;
   try {
-    // `Intl` alone shows 1.305 (in binary just below) as 1.31, and the till would ask for a cent more than it books.
-    const rounded = Number(number.toFixed(maximumFractionDigits));
+    const rounded = roundDecimals(number, maximumFractionDigits);
     return getFormatter(minimumFractionDigits, maximumFractionDigits).format(rounded);
   } catch {
     return number.toFixed(Math.max(0, maximumFractionDigits));

@@ -17,6 +17,14 @@ export function toNumberOrNull(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
+/**
+ * The one rounding of amounts: screen, drawer and signature must not differ by a cent. By the exact binary value,
+ * halves away from zero: 1.305 lies just below and gives 1.30, where `amount * 100` and `Intl` would give 1.31.
+ */
+export function roundDecimals(number: number, digits: number): number {
+  return Number(number.toFixed(digits)) + 0;
+}
+
 export function errorMessage(error: unknown, fallback = ""): string {
   const message = error instanceof Error ? error.message : toText(error);
   return message || fallback;

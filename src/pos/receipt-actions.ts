@@ -8,6 +8,7 @@ import {
   collectOptionalProductOptions,
   deleteReceiptLine,
   ensureActiveReceipt,
+  type LineEditOpening,
   receiptWriteArgs,
   updateReceiptLine,
 } from "../sales/line-operations";
@@ -97,14 +98,14 @@ export class ReceiptActions {
     if (isAdded) void playErrorSound();
   };
 
-  readonly updateLine = (lineId: string, patch: Partial<ReceiptLine>): void => {
+  readonly updateLine = (lineId: string, patch: Partial<ReceiptLine>, opening?: LineEditOpening): void => {
     const { activeReceipt } = this.state.get();
-    if (activeReceipt) this.changeLines(() => updateReceiptLine(activeReceipt, lineId, patch));
+    if (activeReceipt) this.changeLines(() => updateReceiptLine(activeReceipt, lineId, patch, { opening }));
   };
 
-  readonly deleteLine = (lineId: string): void => {
+  readonly deleteLine = (lineId: string, opening?: LineEditOpening): void => {
     const { activeReceipt } = this.state.get();
-    if (activeReceipt) this.changeLines(() => deleteReceiptLine(activeReceipt, lineId));
+    if (activeReceipt) this.changeLines(() => deleteReceiptLine(activeReceipt, lineId, { opening }));
   };
 
   /** False: the store refused it, and the cashier knows. */

@@ -102,10 +102,12 @@ export function ReceiptLineStepperControl(props: ReceiptLineStepperControlProps)
 
 export interface ReceiptLineTaxRateControlProps {
   value: number;
+  /** Only shows the rate. */
+  fixed?: boolean;
   onChange: (rate: number) => void;
 }
 
-export function ReceiptLineTaxRateControl({ value, onChange }: ReceiptLineTaxRateControlProps) {
+export function ReceiptLineTaxRateControl({ value, fixed = false, onChange }: ReceiptLineTaxRateControlProps) {
   const { t } = use(LocaleContext);
   return (
     <View role="radiogroup" aria-label={t("receipt.taxRate", "Tax rate")} style={styles.row}>
@@ -116,6 +118,7 @@ export function ReceiptLineTaxRateControl({ value, onChange }: ReceiptLineTaxRat
           label={`${rate}%`}
           accessibilityLabel={t("receipt.percentTax", "{{rate}} percent tax", { rate })}
           selected={value === rate}
+          disabled={fixed && value !== rate}
           onPress={() => onChange(rate)}
           fill
         />

@@ -3,6 +3,7 @@ import { LocaleContext } from "../i18n/providers";
 import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { keepCashMovementSign } from "../sales/cash-movement-lines";
 import { getProductById } from "../sales/catalog/catalog-browse";
+import { hasFixedTaxRate, type LineEditOpening, openLineEdit } from "../sales/line-operations";
 import type { ProductStockInfo, ReceiptLine } from "../sales/types";
 import { useStateHolder } from "../shell/widgets/use-state-holder";
 import { StateHolder } from "../storage/state-holder";
@@ -13,9 +14,11 @@ import { ReceiptLineEditorFields } from "./line-editor-fields";
 export interface ReceiptLineEditDialogProps {
   visible: boolean;
   line: ReceiptLine | null;
+  /** All of the receipt. */
+  lines: readonly ReceiptLine[];
   onDismiss: () => void;
-  onChange: (lineId: string, patch: ReceiptLinePatch) => void;
-  onDelete: (lineId: string) => void;
+  onChange: (lineId: string, patch: ReceiptLinePatch, opening: LineEditOpening) => void;
+  onDelete: (lineId: string, opening: LineEditOpening) => void;
 }
 
 /** Every change goes to the receipt at once: there is nothing to save. */
@@ -25,15 +28,16 @@ export function ReceiptLineEditDialog({ visible, line, ...props }: ReceiptLineEd
 
 type OpenLineEditProps = Omit<ReceiptLineEditDialogProps, "visible"> & { line: ReceiptLine };
 
-function OpenLineEdit({ line, onDismiss, onChange, onDelete }: OpenLineEditProps) {
+function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEditProps) {
   const { t } = use(LocaleContext);
   const [draft, values] = useStateHolder(() => new StateHolder(receiptLineDraftFromLine(line)));
+  const [opening] = useState(() => openLineEdit(lines));
   const product = useProduct(line.productId);
 
   const change = (typed: ReceiptLinePatch) => {
     const patch = typed.qty === undefined ? typed : { qty: keepCashMovementSign({ ...line, ...typed }).qty };
     draft.setState(patch);
-    onChange(line.id, patch);
+    onChange(line.id, patch, opening);
   };
   const articleInfo = {
     sku: product?.sku || line.sku || "",
@@ -53,6 +57,7 @@ function OpenLineEdit({ line, onDismiss, onChange, onDelete }: OpenLineEditProps
           {...layout}
           onChange={change}
           showTaxRate
+          fixedTaxRate={hasFixedTaxRate(line)}
           allowNegativeQty
           articleInfo={line.productId ? articleInfo : undefined}
           belowTotal={
@@ -62,7 +67,7 @@ function OpenLineEdit({ line, onDismiss, onChange, onDelete }: OpenLineEditProps
                 icon="delete-outline"
                 label={t("receipt.removeFromReceipt", "Remove")}
                 tone="error"
-                onPress={() => onDelete(line.id)}
+                onPress={() => onDelete(line.id, opening)}
               />
               <BottomButton
                 testID="dialog-receipt-line-close"

@@ -17,6 +17,8 @@ export interface ReceiptLineEditorFieldsProps extends ReceiptLineDraft {
   stacked?: boolean;
   compact?: boolean;
   showTaxRate?: boolean;
+  /** The tax rate can be seen but not changed. */
+  fixedTaxRate?: boolean;
   allowNegativeQty?: boolean;
   autoFocusName?: boolean;
   /** Shown while there is a name. */
@@ -71,7 +73,11 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
       </View>
       <View style={column}>
         {props.showTaxRate && (
-          <ReceiptLineTaxRateControl value={taxRate} onChange={(rate) => onChange({ taxRate: rate })} />
+          <ReceiptLineTaxRateControl
+            value={taxRate}
+            fixed={props.fixedTaxRate}
+            onChange={(rate) => onChange({ taxRate: rate })}
+          />
         )}
         <ReceiptLineStepperControl
           label={t("receipt.quantity", "Quantity")}

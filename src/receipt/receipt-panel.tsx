@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { StyleSheet, View } from "react-native";
+import type { LineEditOpening } from "../sales/line-operations";
 import { receiptTotal } from "../sales/money";
 import { dropReceiptCustomer, setReceiptCustomer } from "../sales/receipt-lifecycle";
 import type { Receipt } from "../sales/types";
@@ -14,8 +15,9 @@ import { ReceiptHeading, ReceiptSummary } from "./receipt-summary";
 
 export interface ReceiptPanelProps {
   receipt: Receipt;
-  onUpdateLine: (lineId: string, patch: ReceiptLinePatch) => void;
-  onDeleteLine: (lineId: string) => void;
+  /** `opening` goes on to the sales core: what else hangs on the line follows from there. */
+  onUpdateLine: (lineId: string, patch: ReceiptLinePatch, opening: LineEditOpening) => void;
+  onDeleteLine: (lineId: string, opening: LineEditOpening) => void;
   onPark?: () => void;
   onCancel?: () => void;
   /** Leaves the receipt as it is. */
@@ -106,10 +108,11 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
       <ReceiptLineEditDialog
         visible={selectedLine !== null}
         line={selectedLine}
+        lines={receipt.lines}
         onDismiss={() => setSelectedLineId(null)}
         onChange={props.onUpdateLine}
-        onDelete={(lineId) => {
-          props.onDeleteLine(lineId);
+        onDelete={(lineId, opening) => {
+          props.onDeleteLine(lineId, opening);
           setSelectedLineId(null);
         }}
       />

@@ -10,6 +10,7 @@ import {
   receiptRebateSaved,
   receiptTaxAmountForRate,
   receiptTotal,
+  roundToCents,
 } from "../sales/money";
 import { hasSmoothTotalLine, smoothRoundUpDeltaCents } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
@@ -73,7 +74,7 @@ export function ReceiptSummary({ receipt, onSmoothTotal }: ReceiptSummaryProps) 
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   const { lines } = receipt;
-  const total = receiptTotal(receipt);
+  const total = roundToCents(receiptTotal(receipt));
   const saved = receiptRebateSaved(lines);
   const canSmooth = onSmoothTotal && !hasSmoothTotalLine(receipt) && smoothRoundUpDeltaCents(receipt) > 0;
   const totalText = t("receipt.total", "Total {{amount}}", { amount: formatMoney(total) });

@@ -48,6 +48,14 @@ describe("cash", () => {
     expect(screen.shown).toMatchObject({ payment: null, paid: { id: receipt.id } });
   });
 
+  test("a deposit typed as cash given is refused by the name of its line", async () => {
+    const receipt = startCashMovementReceipt("deposit");
+    const screen = screenWith(receipt);
+    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 100 });
+    expect(screen.messages).toEqual([expect.stringContaining("„Einlage“")]);
+    expect(getReceipt(receipt.id)?.status).toBe("open");
+  });
+
   test("a sale is paid although the TSE fails, and says so", async () => {
     vi.spyOn(console, "error").mockImplementationOnce(() => {});
     registerSalesServices({ finishTseTransaction: () => Promise.reject(new Error("offline")) });

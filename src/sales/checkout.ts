@@ -9,6 +9,7 @@ import {
   isCheckoutTotalAllowed,
   receiptTotal,
   roundToCents,
+  toCents,
   toNumberOrNull,
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
@@ -57,6 +58,14 @@ const needsCash = (amountGiven: unknown): Check => {
 /** Such a receipt says what was put into the drawer or taken out of it. */
 const refusesCashMovement: Check = (receipt) =>
   isCashMovementReceipt(receipt) && t("checkout.cashMovementOnlyCash", "Cash movements can only be completed in cash");
+
+/** Typed as cash given instead of into its line, the amount would be booked as nothing and "handed back". */
+const needsMovedAmount: Check = (receipt) =>
+  isCashMovementReceipt(receipt) &&
+  toCents(receiptTotal(receipt)) === 0 &&
+  t("checkout.cashMovementWithoutAmount", 'Tap "{{name}}" on the receipt and enter the amount there', {
+    name: receipt.lines[0]?.name,
+  });
 
 /** The other returns of the same receipt may have grown since the last change of this one. */
 const returnsOnlySoldGoods: Check = ({ id, lines }) => {
@@ -125,7 +134,13 @@ export async function checkoutActiveReceipt(
 export async function checkoutCashActiveReceipt(
   args: CheckoutArgs & { amountGiven?: number | string | null },
 ): Promise<void> {
-  const receipt = checkedReceipt(args, [needsLines, needsPrices, needsCash(args.amountGiven), returnsOnlySoldGoods]);
+  const receipt = checkedReceipt(args, [
+    needsLines,
+    needsPrices,
+    needsMovedAmount,
+    needsCash(args.amountGiven),
+    returnsOnlySoldGoods,
+  ]);
   if (!receipt) return;
   const total = receiptTotal(receipt);
   const cashGiven = roundToCents(args.amountGiven);

@@ -4,6 +4,7 @@ import {
   articleIdOf,
   countOf,
   expandProductForReceipt,
+  type ProductExpansion,
   productIdOf,
   type ResolveProduct,
   type SoldOption,
@@ -19,9 +20,17 @@ interface Article {
   name: string;
 }
 
-/** By product id; articles without one by SKU, else by name. Goods that come back never mix with goods that are sold. */
-function isSameArticle(line: ReceiptLine, { productId, sku, name }: Article): boolean {
-  if (isReturnLine(line)) return false;
+function articleOf(productId: string, { sku, name }: SoldProduct | SoldOption): Article {
+  return { productId, sku: trimmedText(sku), name: trimmedText(name) };
+}
+
+/** Goods that come back never mix with goods that are sold. */
+function isSameArticle(line: ReceiptLine, article: Article): boolean {
+  return !isReturnLine(line) && hasArticle(line, article);
+}
+
+/** By product id; articles without one by SKU, else by name. */
+function hasArticle(line: ReceiptLine, { productId, sku, name }: Article): boolean {
   if (productId) return String(line.productId ?? "") === productId;
   if (trimmedText(line.productId)) return false;
   return sku ? trimmedText(line.sku) === sku : trimmedText(line.name) === name;
@@ -49,11 +58,7 @@ export function adjustProductLineByDelta(
   delta: number,
   { now, seq }: { now: number; seq: number },
 ): ReceiptLine[] {
-  const article = {
-    productId: productIdOf(product),
-    sku: trimmedText(product.sku),
-    name: trimmedText(product.name),
-  };
+  const article = articleOf(productIdOf(product), product);
   return mergeDelta(lines, delta, (line) => isSameArticle(line, article), {
     id: `line-${now}-${article.productId || article.sku || "item"}-${seq}`,
     productId: article.productId || null,
@@ -75,7 +80,7 @@ export function adjustOptionLineByDelta(
   delta: number,
   { now, parentProductId, index }: { now: number; parentProductId: string; index: number },
 ): ReceiptLine[] {
-  const article = { productId: articleIdOf(option), sku: trimmedText(option.sku), name: trimmedText(option.name) };
+  const article = articleOf(articleIdOf(option), option);
   const price = toNumber(option.price);
   const taxRate = toNumber(option.taxRate ?? option.tax_rate);
   const isMatch = (line: ReceiptLine) =>
@@ -111,24 +116,65 @@ export function adjustOptionLines(
   );
 }
 
-/** Parts and mandated options follow the quantity of their product; options that the cashier picked stay. */
-export function applyDependentDelta(
-  lines: readonly ReceiptLine[],
-  changed: ReceiptLine,
-  delta: number,
-  { now, resolveProduct }: { now: number; resolveProduct: ResolveProduct },
-): ReceiptLine[] {
-  const parentProductId = trimmedText(changed.productId);
-  // Goods that come back are lines of their own already; passing the change on would sell their parts.
-  if (!parentProductId || !Number.isFinite(delta) || delta === 0 || isReturnLine(changed)) return [...lines];
+/** What goes along with a line: the parts of its product and the options that can't be refused. */
+export interface Companions {
+  parentProductId: string;
+  parts: ProductExpansion["productItems"];
+  options: SoldOption[];
+}
+
+export function findCompanions(line: ReceiptLine, resolveProduct: ResolveProduct): Companions | null {
+  const parentProductId = trimmedText(line.productId);
   const product = safeResolveProduct(resolveProduct, parentProductId);
-  if (!product) return [...lines];
+  if (!product) return null;
   const { productItems, mandatedOptions } = expandProductForReceipt(product, resolveProduct);
   const own = productItems.findIndex((item) => productIdOf(item.product) === parentProductId);
-  const parts = productItems.filter((_, index) => index !== own);
+  return { parentProductId, parts: productItems.filter((_, index) => index !== own), options: mandatedOptions };
+}
+
+/** Parts and mandated options follow the quantity of goods that are sold; options that the cashier picked stay. */
+export function moveSoldCompanions(
+  lines: readonly ReceiptLine[],
+  { parentProductId, parts, options }: Companions,
+  delta: number,
+  now: number,
+): ReceiptLine[] {
   const withParts = parts.reduce<ReceiptLine[]>(
-    (merged, { product: part, qty }, seq) => adjustProductLineByDelta(merged, part, qty * delta, { now, seq }),
+    (merged, { product, qty }, seq) => adjustProductLineByDelta(merged, product, qty * delta, { now, seq }),
     [...lines],
   );
-  return adjustOptionLines(withParts, mandatedOptions, delta, { now, parentProductId });
+  return adjustOptionLines(withParts, options, delta, { now, parentProductId });
+}
+
+/**
+ * What came with goods goes back with them: between all that is left to return of it and nothing.
+ * What the cashier has taken off the return stays off.
+ */
+export function moveReturnedCompanions(
+  lines: readonly ReceiptLine[],
+  { parts, options }: Companions,
+  delta: number,
+  leftOf: (line: ReceiptLine) => number,
+): ReceiptLine[] {
+  const articles = [
+    ...parts.map(({ product, qty }) => ({ ...articleOf(productIdOf(product), product), price: null, qty })),
+    ...options.map((option) => ({
+      ...articleOf(articleIdOf(option), option),
+      price: toNumber(option.price),
+      qty: countOf(option),
+    })),
+  ];
+  return articles.reduce<ReceiptLine[]>(
+    (moved, article) => {
+      const matches = moved.filter((line) => isReturnLine(line) && hasArticle(line, article));
+      // The catalog's price may have changed since the sale.
+      const line = matches.find(({ price }) => toNumber(price) === article.price) ?? matches[0];
+      if (!line) return moved;
+      const wanted = roundQty(toNumber(line.qty) + article.qty * delta);
+      const qty = Math.min(0, Math.max(-leftOf(line), wanted));
+      const index = moved.indexOf(line);
+      return qty === 0 ? moved.toSpliced(index, 1) : moved.with(index, { ...line, qty });
+    },
+    [...lines],
+  );
 }

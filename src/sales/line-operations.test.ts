@@ -1,48 +1,21 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { startCashMovementReceipt } from "./cash-movements";
-import { addProductToReceipt, deleteReceiptLine, ensureActiveReceipt, updateReceiptLine } from "./line-operations";
-import type { SoldProduct } from "./product-expansion";
+import {
+  addProductToReceipt,
+  deleteReceiptLine,
+  ensureActiveReceipt,
+  openLineEdit,
+  updateReceiptLine,
+} from "./line-operations";
 import { createOpenReceipt } from "./receipt-lifecycle";
 import { getReceipt, listReceipts } from "./receipt-queries";
 import { ReceiptNotMutableError } from "./receipt-rows";
 import { startReturnReceiptFrom } from "./returns";
-import { openReceiptWith, payCash, resetTill } from "./testing";
+import { GOODS, openReceiptWith, payCash, resetTill } from "./testing";
 import type { Receipt } from "./types";
 
-const catalog: Record<string, SoldProduct> = {
-  tea: { id: "tea", type: "product", name: "Tee", price: 3, taxRate: 7 },
-  cup: {
-    id: "cup",
-    type: "product",
-    name: "Becher",
-    price: 2,
-    taxRate: 19,
-    optionslist: [
-      { articleId: "deposit", name: "Pfand", count: 2, mandated: true, price: 1.5, taxRate: 7 },
-      { articleId: "lid", name: "Deckel", price: 0.5, taxRate: 19 },
-    ],
-  },
-  set: {
-    id: "set",
-    type: "product",
-    name: "Set",
-    price: 5,
-    articlelist: [
-      { articleId: "tea", count: 2 },
-      { articleId: "set" },
-      { articleId: "gone", name: "Fehlt", count: -1 },
-    ],
-  },
-  box: {
-    id: "box",
-    type: "product",
-    name: "Kiste",
-    price: 0,
-    articlelist: [{ articleId: "set" }, { articleId: "tea" }],
-  },
-};
-const lookup = { resolveProduct: (id: string) => catalog[id] };
-const add = (receipt: Receipt, id: string) => addProductToReceipt(receipt, catalog[id]!, [], lookup)!;
+const lookup = { resolveProduct: (id: string) => GOODS[id] };
+const add = (receipt: Receipt, id: string) => addProductToReceipt(receipt, GOODS[id]!, [], lookup)!;
 const quantities = (receipt: Receipt) =>
   Object.fromEntries(receipt.lines.map((line) => [line.productId ?? line.name, line.qty]));
 const lineOf = (receipt: Receipt, productId: string) => receipt.lines.find((line) => line.productId === productId)!;
@@ -56,7 +29,7 @@ describe("sets and options", () => {
   });
 
   test("parts and mandated options follow the quantity, picked options stay", () => {
-    let receipt = addProductToReceipt(createOpenReceipt(), catalog.cup!, [catalog.cup!.optionslist![1]!], lookup)!;
+    let receipt = addProductToReceipt(createOpenReceipt(), GOODS.cup!, [GOODS.cup!.optionslist![1]!], lookup)!;
     receipt = add(receipt, "cup");
     expect(quantities(receipt)).toEqual({ cup: 2, deposit: 4, lid: 1 });
     receipt = updateReceiptLine(receipt, lineOf(receipt, "cup").id, { qty: 3 }, lookup);
@@ -79,21 +52,68 @@ describe("sets and options", () => {
   });
 });
 
-test("changing or deleting a return line never sells its parts", () => {
-  const sold = payCash(updateReceiptLineTo2(add(createOpenReceipt(), "set")));
-  let receipt = startReturnReceiptFrom(sold);
-  expect(quantities(receipt)).toEqual({ set: -2, tea: -4, gone: -2 });
-  receipt = updateReceiptLine(receipt, lineOf(receipt, "set").id, { qty: -1 }, lookup);
-  expect(quantities(receipt)).toEqual({ set: -1, tea: -4, gone: -2 });
-  receipt = deleteReceiptLine(receipt, lineOf(receipt, "set").id, lookup);
-  expect(quantities(receipt)).toEqual({ tea: -4, gone: -2 });
-  // Goods sold in exchange stand beside the returned ones.
-  expect(add(receipt, "tea").lines.map(({ qty }) => qty)).toEqual([-4, -2, 1]);
+describe("the quantity of a line goes there and back", () => {
+  test.each<[string, string, string[], number[]]>([
+    ["below zero with a deposit", "cup", [], [-1, -2, 1]],
+    ["with a deposit that was taken off", "cup", ["deposit"], [2, -1, 1]],
+    ["with a part that was taken off", "set", ["tea"], [2, 3, 1]],
+  ])("%s", (_name, id, removed, steps) => {
+    let receipt = add(add(createOpenReceipt(), "lid"), id);
+    for (const part of removed) receipt = deleteReceiptLine(receipt, lineOf(receipt, part).id, lookup);
+    const before = receipt;
+    const line = lineOf(receipt, id);
+    const options = { ...lookup, opening: openLineEdit(receipt.lines) };
+    for (const qty of steps) receipt = updateReceiptLine(receipt, line.id, { qty }, options);
+    expect(receipt.lines).toEqual(before.lines);
+  });
+
+  test("what else came onto the receipt meanwhile stays", () => {
+    let receipt = add(createOpenReceipt(), "cup");
+    const options = { ...lookup, opening: openLineEdit(receipt.lines) };
+    const { id } = lineOf(receipt, "cup");
+    receipt = add(updateReceiptLine(receipt, id, { qty: 2 }, options), "tea");
+    expect(quantities(updateReceiptLine(receipt, id, { qty: 1 }, options))).toEqual({ cup: 1, deposit: 2, tea: 1 });
+  });
 });
 
-function updateReceiptLineTo2(receipt: Receipt): Receipt {
-  return updateReceiptLine(receipt, lineOf(receipt, "set").id, { qty: 2 }, lookup);
-}
+describe("what came with goods goes back with them", () => {
+  function returnTwo(id: string): Receipt {
+    const receipt = add(add(createOpenReceipt(), id), id);
+    return startReturnReceiptFrom(payCash(receipt));
+  }
+
+  test("one of two cups pays one deposit, also when its price has changed since", () => {
+    const receipt = returnTwo("cup");
+    const { id } = lineOf(receipt, "cup");
+    const [deposit, ...others] = GOODS.cup!.optionslist!;
+    const dearer = { ...GOODS.cup, optionslist: [{ ...deposit, price: 9 }, ...others] };
+    for (const options of [lookup, { resolveProduct: () => dearer }]) {
+      expect(quantities(updateReceiptLine(receipt, id, { qty: -1 }, options))).toEqual({ cup: -1, deposit: -2 });
+      updateReceiptLine(receipt, id, { qty: -2 }, options);
+    }
+    expect(quantities(deleteReceiptLine(receipt, id, lookup))).toEqual({});
+  });
+
+  test("never more than is left, and nothing that was taken off the return", () => {
+    let receipt = returnTwo("set");
+    const { id } = lineOf(receipt, "set");
+    expect(quantities(receipt)).toEqual({ set: -2, tea: -4, gone: -2 });
+    receipt = updateReceiptLine(receipt, id, { qty: -1 }, lookup);
+    receipt = updateReceiptLine(receipt, lineOf(receipt, "tea").id, { qty: -3 }, lookup);
+    receipt = deleteReceiptLine(receipt, lineOf(receipt, "gone").id, lookup);
+    receipt = updateReceiptLine(receipt, id, { qty: -2 }, lookup);
+    expect(quantities(receipt)).toEqual({ set: -2, tea: -4 });
+    // Goods sold in exchange stand beside the returned ones.
+    expect(add(receipt, "tea").lines.map(({ qty }) => qty)).toEqual([-2, -4, 1]);
+  });
+});
+
+test("returned goods and cash movements keep their tax rate", () => {
+  for (const receipt of [startCashMovementReceipt("deposit"), startReturnReceiptFrom(payCash(openReceiptWith({})))]) {
+    const { id, taxRate } = receipt.lines[0]!;
+    expect(updateReceiptLine(receipt, id, { taxRate: 7, price: 5 }).lines[0]).toMatchObject({ taxRate, price: 5 });
+  }
+});
 
 test.each([
   ["deposit", 1],

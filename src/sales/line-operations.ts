@@ -2,7 +2,13 @@ import { t } from "../i18n/index";
 import { trimmedText } from "../platform/values";
 import { cashMovementOf, keepCashMovementSign } from "./cash-movement-lines";
 import { getCatalogProductById } from "./catalog/catalog-browse";
-import { adjustOptionLines, adjustProductLineByDelta, applyDependentDelta } from "./line-merging";
+import {
+  adjustOptionLines,
+  adjustProductLineByDelta,
+  findCompanions,
+  moveReturnedCompanions,
+  moveSoldCompanions,
+} from "./line-merging";
 import { nextLineTime } from "./line-time";
 import { receiptTotal, toNumber } from "./money";
 import {
@@ -15,6 +21,7 @@ import {
 import { createOpenReceipt, resolveReceiptCurrency, updateOpenReceiptContent } from "./receipt-lifecycle";
 import { loadOpenReceipt } from "./receipt-queries";
 import { ReceiptNotMutableError } from "./receipt-rows";
+import { isReturnLine, readReturnable } from "./return-limits";
 import { startTseInBackground } from "./services";
 import type { Receipt, ReceiptLine, ReceiptWriteArgs } from "./types";
 
@@ -104,28 +111,69 @@ export function updateReceiptLine(
   receipt: Receipt,
   lineId: string,
   patch: Partial<ReceiptLine>,
-  { resolveProduct = getCatalogProductById }: LookupOptions = {},
+  options?: LineChangeOptions,
 ): Receipt {
-  const old = receipt.lines.find((line) => line.id === lineId);
-  const delta = old && "qty" in patch ? toNumber(patch.qty) - toNumber(old.qty) : 0;
-  const lines = receipt.lines.map((line) => (line.id === lineId ? keepCashMovementSign({ ...line, ...patch }) : line));
-  return persistOpenReceipt({
-    ...receipt,
-    lines: old ? applyDependentDelta(lines, old, delta, { now: nextLineTime(), resolveProduct }) : lines,
-  });
+  return changeLine(receipt, lineId, (line) => [patchLine(line, patch)], options);
 }
 
-export function deleteReceiptLine(
+export function deleteReceiptLine(receipt: Receipt, lineId: string, options?: LineChangeOptions): Receipt {
+  return changeLine(receipt, lineId, () => [], options);
+}
+
+/** Goods come back at the rate at which they were sold; cash put in or taken out bears no tax. */
+export function hasFixedTaxRate(line: ReceiptLine): boolean {
+  return isReturnLine(line) || cashMovementOf({ lines: [line] }) !== null;
+}
+
+function patchLine(line: ReceiptLine, patch: Partial<ReceiptLine>): ReceiptLine {
+  const patched = keepCashMovementSign({ ...line, ...patch });
+  return hasFixedTaxRate(line) ? { ...patched, taxRate: line.taxRate } : patched;
+}
+
+/** The receipt as it was when the editor of a line opened. */
+export interface LineEditOpening {
+  lines: readonly ReceiptLine[];
+  /** For the ids of lines that come with the change, so that each step gives them the same. */
+  now: number;
+}
+
+export function openLineEdit(lines: readonly ReceiptLine[]): LineEditOpening {
+  return { lines, now: nextLineTime() };
+}
+
+export interface LineChangeOptions extends LookupOptions {
+  /** Parts follow from here and not step by step: a quantity that goes there and back changes nothing. */
+  opening?: LineEditOpening;
+}
+
+function changeLine(
   receipt: Receipt,
   lineId: string,
-  { resolveProduct = getCatalogProductById }: LookupOptions = {},
+  change: (line: ReceiptLine) => ReceiptLine[],
+  { resolveProduct = getCatalogProductById, opening }: LineChangeOptions = {},
 ): Receipt {
-  const old = receipt.lines.find((line) => line.id === lineId);
-  const lines = receipt.lines.filter((line) => line.id !== lineId);
-  return persistOpenReceipt({
-    ...receipt,
-    lines: old ? applyDependentDelta(lines, old, -toNumber(old.qty), { now: nextLineTime(), resolveProduct }) : lines,
-  });
+  const changeIn = (lines: readonly ReceiptLine[]) => lines.flatMap((it) => (it.id === lineId ? change(it) : [it]));
+  const line = receipt.lines.find(({ id }) => id === lineId);
+  const qty = line ? toNumber(change(line)[0]?.qty) : 0;
+  const companions = line && qty !== toNumber(line.qty) ? findCompanions(line, resolveProduct) : null;
+  if (!line || !companions) return persistOpenReceipt({ ...receipt, lines: changeIn(receipt.lines) });
+
+  const leftOf = isReturnLine(line) ? readReturnable(receipt) : null;
+  const follow = (lines: ReceiptLine[], fromQty: unknown, toQty: unknown) => {
+    const delta = toNumber(toQty) - toNumber(fromQty);
+    return leftOf
+      ? moveReturnedCompanions(lines, companions, delta, (it) => leftOf(it.returnedFromLineId).left)
+      : moveSoldCompanions(lines, companions, delta, opening?.now ?? nextLineTime());
+  };
+  const opened = opening?.lines.find(({ id }) => id === lineId);
+  const openedLines = opening?.lines.map((it) => (it.id === lineId ? line : it)) ?? [];
+  // Whatever else has changed the receipt meanwhile must not be undone.
+  const isOnlyEdited =
+    opened && JSON.stringify(follow(openedLines, opened.qty, line.qty)) === JSON.stringify(receipt.lines);
+  const lines = isOnlyEdited
+    ? follow(changeIn(openedLines), opened.qty, qty)
+    : follow(changeIn(receipt.lines), line.qty, qty);
+  return persistOpenReceipt({ ...receipt, lines });
 }
 
 /** The day closing books such a receipt as cash put in or taken out: goods on it would escape turnover and tax. */

@@ -1,3 +1,4 @@
+import { roundDecimals } from "../platform/values";
 import type { ReceiptLine, TaxRow } from "./types";
 
 /** The tax rates that receipts report, in this order. */
@@ -25,13 +26,9 @@ export function toNumberOrNull(value: unknown): number | null {
   return text !== "" && Number.isFinite(number) ? number : null;
 }
 
-/**
- * The one way from an amount to whole cents: whoever compares, stores or pays out money goes through here.
- * `toFixed` rounds as `formatMoney` shows it and as the TSE signs it; `amount * 100` would turn a
- * displayed 1.30 (1.305 in binary lies just below) into 131 cents.
- */
+/** The one way from an amount to whole cents: whoever compares, stores, signs or pays out money goes through here. */
 export function toCents(amount: unknown): number {
-  return Math.round(Number(toFiniteNumber(amount).toFixed(2)) * 100) + 0;
+  return Math.round(roundDecimals(toFiniteNumber(amount), 2) * 100) + 0;
 }
 
 export function fromCents(cents: number): number {

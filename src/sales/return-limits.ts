@@ -31,6 +31,18 @@ export function sumReturnedQty(returns: readonly Receipt[]): Map<string, number>
   return returned;
 }
 
+/** For each sold line, by its id: the sale's lines with that id and how much of them the other returns have left. */
+export function readReturnable({ id, returnOf }: Pick<Receipt, "id" | "returnOf">) {
+  const sold = returnOf ? getReceipt(returnOf) : null;
+  const returned = sumReturnedQty(listReturnsOfReceipt(returnOf ?? "").filter((other) => other.id !== id));
+  return (lineId: unknown) => {
+    const soldId = trimmedText(lineId);
+    const soldLines = (sold?.lines ?? []).filter((line) => line.id === soldId && toNumber(line.qty) > 0);
+    const soldQty = soldLines.reduce((sum, line) => sum + toNumber(line.qty), 0);
+    return { soldLines, left: roundQty(soldQty - (returned.get(soldId) ?? 0)) };
+  };
+}
+
 /**
  * Refuses lines that take back more of a sold line than is left, or pay more for it than the customer did.
  * `returnOf` is given by the write that makes the receipt a return; else the stored one holds.
@@ -42,21 +54,25 @@ export function assertReturnsWithinSold(
 ): void {
   const returnLines = (lines ?? []).filter(isReturnLine);
   if (returnLines.length === 0) return;
-  const soldId = returnOf === undefined ? getReceipt(id)?.returnOf : returnOf;
-  const sold = soldId ? getReceipt(soldId) : null;
-  const returned = sumReturnedQty(listReturnsOfReceipt(soldId ?? "").filter((other) => other.id !== id));
+  const returnable = readReturnable({
+    id,
+    returnOf: (returnOf === undefined ? getReceipt(id)?.returnOf : returnOf) ?? null,
+  });
+  const taken = new Map<string, number>();
   for (const line of returnLines) {
-    const lineId = String(line.returnedFromLineId).trim();
-    const soldLines = (sold?.lines ?? []).filter((entry) => entry.id === lineId && toNumber(entry.qty) > 0);
-    const soldQty = soldLines.reduce((sum, entry) => sum + toNumber(entry.qty), 0);
-    const soldPrice = Math.max(0, ...soldLines.map(receiptLineUnitPrice));
-    const taken = roundQty((returned.get(lineId) ?? 0) + Math.abs(toNumber(line.qty)));
+    const soldId = trimmedText(line.returnedFromLineId);
+    const { soldLines, left } = returnable(soldId);
+    const qty = roundQty((taken.get(soldId) ?? 0) + Math.abs(toNumber(line.qty)));
+    const soldPrices = soldLines.map(receiptLineUnitPrice);
     const price = receiptLineUnitPrice(line);
-    if (toNumber(line.qty) > 0 || taken > roundQty(soldQty) || price < 0 || price > soldPrice + PRICE_DUST) {
+    // Empties that the shop took back for money cost the customer the same again.
+    const isPriceWithin =
+      price >= Math.min(0, ...soldPrices) - PRICE_DUST && price <= Math.max(...soldPrices) + PRICE_DUST;
+    if (toNumber(line.qty) > 0 || qty > left || !isPriceWithin) {
       throw new ReturnExceedsSoldError(
         t("receipt.returnExceedsSold", '"{{name}}": no more can be returned than was sold.', { name: line.name }),
       );
     }
-    returned.set(lineId, taken);
+    taken.set(soldId, qty);
   }
 }

@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test } from "vitest";
-import { startCashMovementReceipt } from "./cash-movements";
+import { fillEmptyReceipt, startCashMovementReceipt } from "./cash-movements";
 import { updateReceiptLine } from "./line-operations";
 import { cancelReceipt } from "./receipt-lifecycle";
-import { getReceipt } from "./receipt-queries";
+import { getReceipt, loadOpenReceipt } from "./receipt-queries";
 import { attachReturnMeta, buildRemainingReturnLines, startReturnReceiptFrom } from "./returns";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
 import type { Receipt } from "./types";
@@ -43,6 +43,22 @@ describe("a return pays out no more than was sold", () => {
     expect(() => changeFirst(receipt, dearer)).toThrow(/Tee/);
     expect(getReceipt(receipt.id)).toEqual(receipt);
     expect(changeFirst(receipt, { qty: -1, price: 4 }).total).toBe(-3.8);
+  });
+
+  test("empties that the shop paid for cost the same again, whatever else comes back", () => {
+    const sold = payCash(openReceiptWith({ price: 3 }, { price: -0.25, qty: 4, name: "Leergut" }));
+    const receipt = startReturnReceiptFrom(sold);
+    expect([sold.total, receipt.total]).toEqual([2, -2]);
+    for (const patch of [{ price: 0 }, { rebatePct: 50 }]) {
+      expect(() => updateReceiptLine(receipt, receipt.lines[1]!.id, patch)).toThrow(/Leergut/);
+    }
+  });
+
+  test("a return that is refused leaves no receipt behind", () => {
+    const sold = payCash(openReceiptWith({}));
+    const lines = [{ ...sold.lines[0]!, qty: -2, returnedFromLineId: sold.lines[0]!.id }];
+    expect(() => fillEmptyReceipt({ lines, returnOf: sold.id }, "return")).toThrow(/Tee/);
+    expect(loadOpenReceipt()).toBeNull();
   });
 
   test("two open returns share what is left", () => {

@@ -1,11 +1,9 @@
 import { isCashMovementReceipt } from "./cash-movement-lines";
-import { takeEmptyReceipt } from "./cash-movements";
+import { fillEmptyReceipt } from "./cash-movements";
 import { nextLineTime } from "./line-time";
-import { receiptTotal, roundQty, toNumber } from "./money";
-import { updateOpenReceiptContent } from "./receipt-lifecycle";
+import { roundQty, toNumber } from "./money";
 import { listReturnsOfReceipt } from "./receipt-queries";
 import { isActiveReturn, sumReturnedQty } from "./return-limits";
-import { startTseInBackground } from "./services";
 import type { Receipt, ReceiptLine, ReceiptReturnMeta, ReturnedLine } from "./types";
 
 const NOTHING_TO_RETURN = "NOTHING_TO_RETURN";
@@ -86,14 +84,5 @@ export function attachReturnMeta(
 export function startReturnReceiptFrom(paid: Receipt): Receipt {
   const lines = buildRemainingReturnLines(paid);
   if (lines.length === 0) throw Object.assign(new Error(NOTHING_TO_RETURN), { code: NOTHING_TO_RETURN });
-  const { receipt, isNew } = takeEmptyReceipt();
-  const stored = updateOpenReceiptContent({
-    id: receipt.id,
-    currency: paid.currency || receipt.currency,
-    total: receiptTotal({ lines }),
-    lines,
-    returnOf: paid.id,
-  });
-  if (isNew) startTseInBackground(stored, "return transaction");
-  return stored;
+  return fillEmptyReceipt({ lines, currency: paid.currency, returnOf: paid.id }, "return transaction");
 }

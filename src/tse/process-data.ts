@@ -1,5 +1,5 @@
 import { toText } from "../platform/values";
-import { divideGrossByTaxRate, fromCents, toNumber } from "../sales/money";
+import { divideGrossByTaxRate, fromCents, roundToCents } from "../sales/money";
 import type { Receipt } from "../sales/types";
 import { bytesToBase64 } from "../storage/bytes";
 import { decodeStrictBase64 } from "./strict-base64";
@@ -21,8 +21,7 @@ const SLOT_BY_RATE = new Map([
 const LAST_SLOT = TAX_SLOT_RATES.length - 1;
 
 export function formatProcessAmount(value: unknown): string {
-  const text = toNumber(value).toFixed(2);
-  return text === "-0.00" ? "0.00" : text;
+  return roundToCents(value).toFixed(2);
 }
 
 function formatProcessData(slotSums: readonly number[], paid: number, paymentType: "Bar" | "Unbar"): string {

@@ -14,6 +14,7 @@ const ADDED_KEYS = [
   "databaseReset.copyKept",
   "databaseReset.setUpAgain",
   "checkout.alreadyPaidByCard",
+  "checkout.cashMovementWithoutAmount",
   "checkout.cashMovementOnlyCash",
 ];
 

@@ -38,6 +38,7 @@ export const checkout = {
   cashMustCoverTotal: "Der gegebene Betrag muss die Summe decken",
   notEnoughCash: "Der gegebene Betrag reicht nicht aus",
   alreadyPaidByCard: "Bereits mit Karte bezahlt",
+  cashMovementWithoutAmount: "Auf dem Beleg „{{name}}“ antippen und dort den Betrag eingeben",
   cashMovementOnlyCash: "Einlagen und Entnahmen gehen nur in bar",
   checkoutFailed: "Kassiervorgang fehlgeschlagen",
   paymentRecheckFailed: "Erneute Zahlungsprüfung fehlgeschlagen",

@@ -37,6 +37,7 @@ export const checkout = {
   cashMustCoverTotal: "Cash given must cover the total",
   notEnoughCash: "Not enough cash given",
   alreadyPaidByCard: "Already paid by card",
+  cashMovementWithoutAmount: 'Tap "{{name}}" on the receipt and enter the amount there',
   cashMovementOnlyCash: "Cash movements can only be completed in cash",
   checkoutFailed: "Checkout failed",
   paymentRecheckFailed: "Payment recheck failed",
