@@ -51,7 +51,7 @@ describe("cash", () => {
   test("a deposit typed as cash given is refused by the name of its line", async () => {
     const receipt = startCashMovementReceipt("deposit");
     const screen = screenWith(receipt);
-    await checkout.checkoutCashActiveReceipt({ ...screen.args(), amountGiven: 100 });
+    await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 100 });
     expect(screen.messages).toEqual([expect.stringContaining("„Einlage“")]);
     expect(getReceipt(receipt.id)?.status).toBe("open");
   });

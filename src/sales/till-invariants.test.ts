@@ -1,8 +1,16 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
+import { buildReceiptProcessData } from "../tse/process-data";
 import { startCashMovementReceipt } from "./cash-movements";
-import { addCustomLineToReceipt, deleteReceiptLine, receiptWriteArgs, updateReceiptLine } from "./line-operations";
-import { receiptLineTotal, stepLineQty, toCents } from "./money";
+import {
+  addCustomLineToReceipt,
+  addProductToReceipt,
+  deleteReceiptLine,
+  openLineEdit,
+  receiptWriteArgs,
+  updateReceiptLine,
+} from "./line-operations";
+import { receiptLineTotal, receiptTotal, stepLineQty, toCents } from "./money";
 import * as lifecycle from "./receipt-lifecycle";
 import { getReceipt, listReceipts, loadOpenReceipt } from "./receipt-queries";
 import { ReceiptNotMutableError } from "./receipt-rows";
@@ -10,8 +18,12 @@ import * as reconciliation from "./reconciliation";
 import { ReturnExceedsSoldError } from "./return-limits";
 import { startReturnReceiptFrom } from "./returns";
 import { roundUpSmoothTotalOnReceipt } from "./smoothing";
-import { payCash, resetTill } from "./testing";
-import type { Receipt } from "./types";
+import { GOODS, payCash, resetTill } from "./testing";
+import type { Receipt, ReceiptLine } from "./types";
+
+/** RECEIPTS=1000 SEED=7 gives another, longer day. */
+const RECEIPTS = Number(process.env.RECEIPTS ?? 100);
+const SEED = Number(process.env.SEED ?? 1);
 
 /** What a till may refuse in the middle of a random day. */
 function attempt(run: () => unknown): void {
@@ -42,12 +54,25 @@ const rebatePct = fc.constantFrom(0, 0, 10, 33, 100);
 const taxRate = fc.constantFrom(0, 7, 19);
 const line = fc.record({ name: fc.constant("Tee"), price, qty: fc.integer({ min: 1, max: 5 }), rebatePct, taxRate });
 
-/** Quantities of sold goods go down to nothing at most: a free refund without a receipt is the shop's own decision. */
-function stepQty(receipt: Receipt, at: number, delta: number): void {
+const lookup = { resolveProduct: (id: string) => GOODS[id] };
+
+/** As in the line's editor: wherever the quantity has been, its first one brings back the receipt. */
+function stepQty(receipt: Receipt, at: number, deltas: readonly number[]): void {
   const stepped = pick(receipt.lines, at);
   if (!stepped) return;
-  const qty = stepLineQty(stepped.qty, delta);
-  if (qty > 0 || receipt.returnOf || stepped.cashMovement) updateReceiptLine(receipt, stepped.id, { qty });
+  const options = { ...lookup, opening: openLineEdit(receipt.lines) };
+  const step = (from: Receipt, qty: number) => updateReceiptLine(from, stepped.id, { qty }, options);
+  let changed = receipt;
+  for (const delta of deltas) {
+    const { qty } = changed.lines.find(({ id }) => id === stepped.id)!;
+    attempt(() => {
+      changed = step(changed, stepLineQty(qty, delta));
+    });
+  }
+  expect(step(changed, stepped.qty).lines).toEqual(receipt.lines);
+  const { qty } = changed.lines.find(({ id }) => id === stepped.id)!;
+  // A refund without a receipt is the shop's own decision.
+  if (qty > 0 || receipt.returnOf || stepped.cashMovement) step(receipt, qty);
 }
 
 const step: fc.Arbitrary<() => unknown> = fc.oneof(
@@ -58,11 +83,19 @@ const step: fc.Arbitrary<() => unknown> = fc.oneof(
       if (!open.returnOf) attempt(() => addCustomLineToReceipt(open, values));
     }),
   },
-  fc.tuple(index, fc.integer({ min: -3, max: 3 })).map(([at, delta]) => onOpen((open) => stepQty(open, at, delta))),
+  {
+    weight: 4,
+    arbitrary: fc.constantFrom(...Object.values(GOODS)).map((goods) => () => {
+      attempt(() => addProductToReceipt(loadOpenReceipt() ?? lifecycle.createOpenReceipt(), goods, [], lookup));
+    }),
+  },
+  fc
+    .tuple(index, fc.array(fc.integer({ min: -3, max: 3 }), { minLength: 1, maxLength: 4 }))
+    .map(([at, deltas]) => onOpen((open) => stepQty(open, at, deltas))),
   fc
     .tuple(index, fc.record({ price, rebatePct }, { requiredKeys: [] }))
     .map(([at, patch]) => onOpen((open) => updateReceiptLine(open, pick(open.lines, at)?.id ?? "", patch))),
-  index.map((at) => onOpen((open) => deleteReceiptLine(open, pick(open.lines, at)?.id ?? ""))),
+  index.map((at) => onOpen((open) => deleteReceiptLine(open, pick(open.lines, at)?.id ?? "", lookup))),
   fc.constant(onOpen(roundUpSmoothTotalOnReceipt)),
   { weight: 4, arbitrary: fc.constant(onOpen(payCash)) },
   fc.constant(
@@ -84,17 +117,29 @@ const sumCents = (receipts: readonly Receipt[]) => receipts.reduce((sum, receipt
 function checkReturns(receipts: readonly Receipt[]): void {
   for (const sold of receipts.filter((receipt) => receipt.status === "paid" && !receipt.returnOf)) {
     const returns = receipts.filter((receipt) => receipt.returnOf === sold.id && receipt.status === "paid");
-    for (const soldLine of sold.lines) {
-      const paidOut = returns
-        .flatMap((receipt) => receipt.lines)
-        .filter((entry) => entry.returnedFromLineId === soldLine.id)
-        .reduce((sum, entry) => sum - receiptLineTotal(entry), 0);
-      expect(paidOut).toBeLessThanOrEqual(Math.max(0, receiptLineTotal(soldLine)) + 1e-6);
+    if (returns.length === 0) continue;
+    const goods = sold.lines.filter(({ qty }) => qty > 0);
+    const returned = returns.flatMap((receipt) => receipt.lines);
+    for (const line of goods) {
+      const back = returned.filter((entry) => entry.returnedFromLineId === line.id);
+      const paidOut = back.reduce((sum, entry) => sum - receiptLineTotal(entry), 0);
+      expect(paidOut).toBeLessThanOrEqual(Math.max(0, receiptLineTotal(line)) + 1e-6);
     }
-    // Each return rounds to whole cents for itself.
-    if (returns.length > 0) {
-      expect(-sumCents(returns)).toBeLessThanOrEqual(Math.max(0, toCents(sold.total)) + Math.ceil(returns.length / 2));
-    }
+    const isWhole = returns.length === 1 && returned.length === goods.length;
+    const isUnchanged = (line: ReceiptLine, at: number) =>
+      returned[at]!.returnedFromLineId === line.id && receiptLineTotal(line) === -receiptLineTotal(returned[at]!);
+    if (isWhole && goods.every(isUnchanged))
+      expect(0 - sumCents(returns)).toBe(toCents(receiptTotal({ lines: goods })));
+  }
+}
+
+/** The amounts by tax rate and the payment that the TSE signs are those of the receipt. */
+function checkSignatures(receipts: readonly Receipt[]): void {
+  for (const receipt of receipts.filter(({ status }) => status === "paid")) {
+    const [, slots, payment] = buildReceiptProcessData(receipt, receipt.paymentMethod!).split("^");
+    const paidCents = receipt.paymentMethod === "invoice" ? 0 : toCents(receipt.total);
+    expect(toCents(payment!.split(":")[0])).toBe(paidCents);
+    expect(slots!.split("_").reduce((sum, slot) => sum + toCents(slot), 0)).toBe(paidCents);
   }
 }
 
@@ -127,16 +172,29 @@ async function checkClosings(receipts: readonly Receipt[]): Promise<void> {
   );
 }
 
+async function checkDay(): Promise<void> {
+  const receipts = listReceipts({ limit: 2 * RECEIPTS + 1000 });
+  for (const receipt of receipts) expect(getReceipt(receipt.id)).toEqual(receipt);
+  checkReturns(receipts);
+  checkSignatures(receipts);
+  await checkClosings(receipts);
+}
+
 test("no day at the till loses a cent, a receipt or the cash of the day before", async () => {
   await fc.assert(
     fc.asyncProperty(fc.array(step, { minLength: 20, maxLength: 80, size: "max" }), async (steps) => {
       resetTill();
       for (const run of steps) await run();
-      const receipts = listReceipts({ limit: 1000 });
-      for (const receipt of receipts) expect(getReceipt(receipt.id)).toEqual(receipt);
-      checkReturns(receipts);
-      await checkClosings(receipts);
+      await checkDay();
     }),
     { numRuns: 150 },
   );
+}, 60_000);
+
+test(`nor does a day of ${RECEIPTS} receipts`, async () => {
+  resetTill();
+  for (let seed = SEED * 1000; listReceipts({ status: "paid", limit: RECEIPTS }).length < RECEIPTS; seed++) {
+    for (const run of fc.sample(step, { seed, numRuns: 100 })) await run();
+  }
+  await checkDay();
 }, 60_000);
