@@ -83,7 +83,7 @@ describe("whole cents", () => {
       fc.property(lines, fc.integer({ min: 0, max: 100000 }), (fields, extraCents) => {
         const receipt = { lines: fields.map(line) };
         const total = receiptTotal(receipt);
-        const shown = Number(total.toFixed(2));
+        const shown = Number(total.toFixed(2)) + 0;
         const given = Math.max(0, Math.round(shown * 100) + extraCents) / 100;
         expect(isCashEnough(total, given)).toBe(true);
         expect(toCents(given) - toCents(cashChange(total, given))).toBe(Math.round(shown * 100));
