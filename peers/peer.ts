@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from "node:http";
 import { createServer as createTlsServer } from "node:https";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import type { ServerIdentity } from "./certificates";
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
@@ -146,6 +146,12 @@ export async function startPeer({ name, answer, port = 0, identity }: PeerOption
   const server = identity
     ? createTlsServer({ key: identity.key, cert: identity.certificate }, listener)
     : createServer(listener);
+  // Its own list lacks those that broke off during the TLS handshake.
+  const sockets = new Set<Socket>();
+  server.on("connection", (socket: Socket) => {
+    sockets.add(socket);
+    socket.on("close", () => sockets.delete(socket));
+  });
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
     server.listen(port, "127.0.0.1", resolve);
@@ -160,7 +166,7 @@ export async function startPeer({ name, answer, port = 0, identity }: PeerOption
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
-        server.closeAllConnections();
+        for (const socket of sockets) socket.destroy();
       }),
   };
 }
