@@ -19,10 +19,13 @@ export async function installGalleryPlatform(): Promise<void> {
         rowsAffected: Number(database.changes()),
       };
     };
+    const executeBatch: DatabaseConnection["executeBatch"] = (commands) =>
+      database.transaction(() => commands.map(({ sql, params }) => execute(sql, params)));
     return {
       execute,
       executeAsync: async (sql, params) => execute(sql, params),
-      executeBatch: (commands) => database.transaction(() => commands.map(({ sql, params }) => execute(sql, params))),
+      executeBatch,
+      executeBatchAsync: async (commands) => executeBatch(commands),
       close: () => database.close(),
     };
   };

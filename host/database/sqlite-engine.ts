@@ -97,6 +97,7 @@ function connect(database: SqliteDatabase): DatabaseConnection {
     execute: (sql, params = []) => toQueryResult(database.run(sql, params)),
     executeAsync: async (sql, params = []) => toQueryResult(database.run(sql, params)),
     executeBatch: (commands) => runBatch(database, commands).map(toQueryResult),
+    executeBatchAsync: async (commands) => runBatch(database, commands).map(toQueryResult),
     close: () => database.close(),
   };
 }

@@ -25,6 +25,8 @@ export interface DatabaseConnection {
   executeAsync(sql: string, params?: readonly SqlValue[]): Promise<QueryResult>;
   /** Runs all commands in one transaction and one round trip: all of them or none. */
   executeBatch(commands: readonly SqlCommand[]): QueryResult[];
+  /** The same without holding up the page. Whatever is asked for afterwards sees its result. */
+  executeBatchAsync(commands: readonly SqlCommand[]): Promise<QueryResult[]>;
   close(): void;
 }
 

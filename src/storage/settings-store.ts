@@ -1,7 +1,8 @@
+import type { SqlCommand } from "../platform/sqlite";
 import { initDatabase } from "./database";
 import { createListenerSet } from "./listeners";
 import { CURRENT_DB_VERSION } from "./schema-upgrades";
-import { getSettingsCacheSnapshot, setSettingsCacheSnapshot } from "./settings-cache";
+import { getSettingsCacheSnapshot, invalidateSettingsCache, setSettingsCacheSnapshot } from "./settings-cache";
 import { DB_VERSION_SETTING_KEY } from "./settings-keys";
 
 export { invalidateSettingsCache } from "./settings-cache";
@@ -52,15 +53,43 @@ export function setSetting(key: string, value?: string | null): void {
   writeSettings([[key, value ?? ""]]);
 }
 
+function listGiven(entries: readonly SettingEntry[]) {
+  return entries.flatMap(([key, value]) => (value === undefined ? [] : [[key, value ?? ""] as const]));
+}
+
+function takeIntoCache(given: ReturnType<typeof listGiven>): void {
+  const cache = getSettingsCacheSnapshot();
+  for (const [key, value] of given) cache?.set(key, value);
+}
+
 /** Writes all values or none and announces nothing. */
 export function writeSettings(entries: readonly SettingEntry[]): void {
-  const given = entries.flatMap(([key, value]) => (value === undefined ? [] : [[key, value ?? ""] as const]));
+  const given = listGiven(entries);
   if (given.length === 0) return;
   const database = initDatabase();
   if (given.length === 1) database.execute(UPSERT_SQL, given[0]);
   else database.executeBatch(given.map((params) => ({ sql: UPSERT_SQL, params })));
-  const cache = getSettingsCacheSnapshot();
-  for (const [key, value] of given) cache?.set(key, value);
+  takeIntoCache(given);
+}
+
+/** All commands together with the settings that tell of them, or nothing; the page goes on meanwhile. */
+export async function writeWithSettings(
+  commands: readonly SqlCommand[],
+  entries: readonly SettingEntry[],
+): Promise<void> {
+  const given = listGiven(entries);
+  const writing = initDatabase().executeBatchAsync([
+    ...commands,
+    ...given.map((params) => ({ sql: UPSERT_SQL, params })),
+  ]);
+  // At once: a setting written while this is under way is the later one, in the database as well.
+  takeIntoCache(given);
+  try {
+    await writing;
+  } catch (error) {
+    invalidateSettingsCache();
+    throw error;
+  }
 }
 
 /** The save of a settings group: all its values or none, then one announcement. */

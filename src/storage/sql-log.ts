@@ -22,6 +22,7 @@ export function wrapDatabaseForSqlLogging(connection: DatabaseConnection): Datab
   const execute = connection.execute.bind(connection);
   const executeAsync = connection.executeAsync.bind(connection);
   const executeBatch = connection.executeBatch.bind(connection);
+  const executeBatchAsync = connection.executeBatchAsync.bind(connection);
 
   connection.execute = (sql, params) => {
     const startedAt = performance.now();
@@ -44,12 +45,24 @@ export function wrapDatabaseForSqlLogging(connection: DatabaseConnection): Datab
     try {
       return executeBatch(commands);
     } finally {
-      // One line for each, so that the log reads the same; the time is that of the whole batch.
-      for (const command of commands) logStatement(startedAt, command);
+      logBatch(startedAt, commands);
+    }
+  };
+  connection.executeBatchAsync = async (commands) => {
+    const startedAt = performance.now();
+    try {
+      return await executeBatchAsync(commands);
+    } finally {
+      logBatch(startedAt, commands);
     }
   };
   Object.defineProperty(connection, WRAPPED, { value: true, enumerable: false });
   return connection;
+}
+
+/** One line for each, so that the log reads the same; the time is that of the whole batch. */
+function logBatch(startedAt: number, commands: readonly SqlCommand[]): void {
+  for (const command of commands) logStatement(startedAt, command);
 }
 
 function logStatement(startedAt: number, { sql, params }: SqlCommand): void {

@@ -129,6 +129,7 @@ function openConnection(channel: Channel, database: string): DatabaseConnection 
     executeAsync: async (sql, params) =>
       toQueryResult((await channel.callAsync(toRequest("run", [{ sql, params }])))[0]!),
     executeBatch: (commands) => channel.call(toRequest("batch", commands)).map(toQueryResult),
+    executeBatchAsync: async (commands) => (await channel.callAsync(toRequest("batch", commands))).map(toQueryResult),
     close() {
       if (!isOpen) return;
       const request = toRequest("close", []);

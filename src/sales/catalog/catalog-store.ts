@@ -1,8 +1,9 @@
-import type { DatabaseConnection } from "../../platform/sqlite";
+import type { DatabaseConnection, SqlCommand } from "../../platform/sqlite";
 import { initDatabase, recreateCatalogTables } from "../../storage/database";
 import { TABLES } from "../../storage/schema-layout";
+import { type SettingEntry, writeWithSettings } from "../../storage/settings-store";
 import type { SyncCategoryRow, SyncProductRow } from "../types";
-import { announceCatalogStored } from "./catalog-changes";
+import { announceCatalogStored, type CatalogChange } from "./catalog-changes";
 import { toCategoryRecord, toProductRecord } from "./sync-rows";
 import { createUpsert } from "./upsert";
 
@@ -16,48 +17,65 @@ const toCategoryUpsert = createUpsert(
 );
 const toProductUpsert = createUpsert("products", Object.keys(TABLES.products.columns) as (keyof ProductRecord)[], "id");
 
-/** All of them or none; a record without an id is left out. */
-export function upsertCategories(rows: readonly SyncCategoryRow[]): void {
+/** Statements that are carried out together, and the products that they change. */
+export interface CatalogWrite {
+  commands: readonly SqlCommand[];
+  /** Left out when nothing of the catalog changes. */
+  changed?: CatalogChange;
+}
+
+/** These leave out records without an id. */
+export function toCategoryWrite(rows: readonly SyncCategoryRow[]): CatalogWrite {
   const categories = rows.map(toCategoryRecord).filter(({ id }) => id !== "");
-  if (categories.length === 0) return;
-  initDatabase().executeBatch(categories.map(toCategoryUpsert));
-  announceCatalogStored([]);
+  return { commands: categories.map(toCategoryUpsert), changed: [] };
 }
 
-export function upsertCategory(row: SyncCategoryRow): void {
-  upsertCategories([row]);
-}
-
-/** All of them or none; a record without an id is left out. */
-export function upsertProducts(rows: readonly SyncProductRow[]): void {
+export function toProductWrite(rows: readonly SyncProductRow[]): CatalogWrite {
   const products = rows.map(toProductRecord).filter(({ id }) => id !== "");
-  if (products.length === 0) return;
   const withoutPicture = products.filter(({ imghash }) => imghash === "").map(({ id }) => id);
+  const commands = products.map(toProductUpsert);
   // A picture with another hash stays until the new one has arrived: the old look is better than none.
-  initDatabase().executeBatch([
-    ...products.map(toProductUpsert),
-    {
-      sql: "DELETE FROM pictures WHERE product_id IN (SELECT value FROM json_each(?))",
-      params: [JSON.stringify(withoutPicture)],
-    },
-  ]);
-  announceCatalogStored(products.map(({ id }) => id));
+  if (withoutPicture.length > 0) commands.push(deleteRows("pictures", "product_id", withoutPicture));
+  return { commands, changed: products.map(({ id }) => id) };
 }
 
-export function upsertProduct(row: SyncProductRow): void {
-  upsertProducts([row]);
+/** A category's products and sub-categories stay; the search still finds them. */
+export function toDeletionWrite(gone: {
+  productIds?: readonly string[];
+  categoryIds?: readonly string[];
+}): CatalogWrite {
+  const { productIds = [], categoryIds = [] } = gone;
+  const commands = [deleteRows("products", "id", productIds), deleteRows("categories", "id", categoryIds)];
+  return { commands, changed: productIds };
 }
 
-/** Its products and sub-categories stay; the search still finds them. */
-export function deleteCategory(id: string | number): void {
-  initDatabase().execute("DELETE FROM categories WHERE id = ?", [String(id)]);
-  announceCatalogStored([]);
+function deleteRows(table: "products" | "categories" | "pictures", column: string, ids: readonly string[]): SqlCommand {
+  const sql = `DELETE FROM ${table} WHERE ${column} IN (SELECT value FROM json_each(?))`;
+  return { sql, params: [JSON.stringify(ids)] };
 }
 
-export function deleteProduct(id: string | number): void {
-  initDatabase().execute("DELETE FROM products WHERE id = ?", [String(id)]);
-  announceCatalogStored([String(id)]);
+/** All of it or nothing. */
+function writeNow({ commands, changed }: CatalogWrite): void {
+  if (commands.length === 0) return;
+  initDatabase().executeBatch(commands);
+  if (changed) announceCatalogStored(changed);
 }
+
+/** Stores a page of the shop's server, and with it how far the till has got; the screen stays free meanwhile. */
+export async function writeSyncedPage(
+  { commands, changed }: CatalogWrite,
+  progress: readonly SettingEntry[],
+): Promise<void> {
+  await writeWithSettings(commands, progress);
+  if (changed) announceCatalogStored(changed);
+}
+
+export const upsertCategories = (rows: readonly SyncCategoryRow[]): void => writeNow(toCategoryWrite(rows));
+export const upsertCategory = (row: SyncCategoryRow): void => upsertCategories([row]);
+export const upsertProducts = (rows: readonly SyncProductRow[]): void => writeNow(toProductWrite(rows));
+export const upsertProduct = (row: SyncProductRow): void => upsertProducts([row]);
+export const deleteCategory = (id: string | number): void => writeNow(toDeletionWrite({ categoryIds: [String(id)] }));
+export const deleteProduct = (id: string | number): void => writeNow(toDeletionWrite({ productIds: [String(id)] }));
 
 export function clearCatalogTables(): void {
   recreateCatalogTables(initDatabase());

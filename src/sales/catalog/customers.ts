@@ -1,5 +1,6 @@
 import { initDatabase } from "../../storage/database";
 import type { Customer, SyncCustomerRow } from "../types";
+import type { CatalogWrite } from "./catalog-store";
 import { toCustomerRecord } from "./sync-rows";
 import { createUpsert } from "./upsert";
 
@@ -8,10 +9,16 @@ const SELECT = `SELECT ${COLUMNS.map((column) => `coalesce(${column}, '') AS ${c
 
 const toUpsert = createUpsert("customer", COLUMNS, "id");
 
-/** All of them or none; a record without any id is left out. */
-export function upsertCustomers(rows: readonly SyncCustomerRow[]): void {
+/** A record without any id is left out. */
+export function toCustomerWrite(rows: readonly SyncCustomerRow[]): CatalogWrite {
   const customers = rows.map(toCustomerRecord).filter(({ id }) => id !== "");
-  if (customers.length > 0) initDatabase().executeBatch(customers.map(toUpsert));
+  return { commands: customers.map(toUpsert) };
+}
+
+/** All of them or none. */
+export function upsertCustomers(rows: readonly SyncCustomerRow[]): void {
+  const { commands } = toCustomerWrite(rows);
+  if (commands.length > 0) initDatabase().executeBatch(commands);
 }
 
 export function upsertCustomer(row: SyncCustomerRow): void {

@@ -86,7 +86,7 @@ test("a layer reads its pictures when they are shown, in groups, and never twice
   expect(show().find(([id]) => id === "7")).toEqual(["7", uri("AGAIN"), "h7"]);
 });
 
-test("a changed picture is asked for until it is there, and the old one removed", () => {
+test("a changed picture is asked for until it is there, and the old one removed", async () => {
   upsertCategory({ _id: 1, imghash: "c" });
   upsertCategory({ _id: 2 });
   upsertProducts([{ _id: 1, imghash: "old" }, { _id: 2 }]);
@@ -94,14 +94,14 @@ test("a changed picture is asked for until it is there, and the old one removed"
   upsertPicture({ categoryId: 2, imghash: "unwanted", dataBase64: "AAAA" });
   upsertProduct({ _id: 1, imghash: "new" });
   expect(getProductImageUri(1, "new")).toBe(uri("OLD"));
-  expect(listEntitiesNeedingPictures()).toEqual([
+  expect(await listEntitiesNeedingPictures()).toEqual([
     { id: "1", imghash: "c", kind: "category" },
     { id: "1", imghash: "new", kind: "product" },
   ]);
-  expect(deleteObsoletePictures()).toBe(2);
+  expect(await deleteObsoletePictures()).toBe(2);
   expect([getStoredPictureHash({ productId: 1 }), getProductImageUri(1, "new")]).toEqual(["", null]);
   storePicture(1, "new", "NEW");
   expect([getStoredPictureHash({ productId: "1" }), getProductImageUri(1, "")]).toEqual(["new", uri("NEW")]);
-  expect(deleteObsoletePictures()).toBe(0);
+  expect(await deleteObsoletePictures()).toBe(0);
   expect(() => storePicture(99, "h", "AAAA")).toThrow(/FOREIGN KEY/);
 });

@@ -36,7 +36,7 @@ export function toCategoryRecord(row: SyncCategoryRow) {
     name: pickText(row, "name"),
     parent_id: String(row.pid ?? ROOT_CATEGORY_PARENT_ID),
     sort: pickNumber(row, "sort"),
-    imghash: pickFilled(row, "imghash", "imgsrc"),
+    imghash: pickFilled(row, "imghash", "imgsrc").trim(),
     last_changed: String(row.lastChanged ?? "0"),
   };
 }
@@ -52,7 +52,7 @@ export function toProductRecord(row: SyncProductRow) {
     price: pickNumber(row, "price"),
     tax_rate: pickNumber(row, "tax_rate", "tax"),
     ...categoryColumns(row),
-    imghash: pickFilled(row, "imghash", "imgsrc"),
+    imghash: pickFilled(row, "imghash", "imgsrc").trim(),
     last_changed: String(row.lastChanged ?? "0"),
     is_parent: pickFlag(row, "is_parent", "isParent"),
     parent: pickFilled(row, "parent", "parentArticleId") || "0",
