@@ -106,11 +106,14 @@ const HAS_ARTICLES = `EXISTS (
       OR CAST(COALESCE(json_extract(line.value, '$.price'), 0) AS REAL) <> 0)
   END)`;
 
-export function listUnsyncedPaidReceipts({ limit }: ListOptions = {}): Receipt[] {
+/** Oldest first. */
+export function listUnsyncedPaidReceipts(options: ListOptions & { exceptIds?: readonly string[] } = {}): Receipt[] {
+  const { limit, exceptIds = [] } = options;
   return selectReceipts(
-    `WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0')) AND ${HAS_ARTICLES}
+    `WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))
+       AND id NOT IN (SELECT value FROM json_each(?)) AND ${HAS_ARTICLES}
      ORDER BY ${CLOSED_OR_CREATED} LIMIT ?`,
-    [limitOf(limit, 50)],
+    [JSON.stringify(exceptIds), limitOf(limit, 50)],
   );
 }
 

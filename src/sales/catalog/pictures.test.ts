@@ -5,7 +5,6 @@ import { clearCatalogTables, upsertCategory, upsertProduct, upsertProducts } fro
 import {
   deleteObsoletePictures,
   getProductImageUri,
-  getStoredPictureHash,
   listEntitiesNeedingPictures,
   pictureDataToUri,
   upsertPicture,
@@ -99,9 +98,10 @@ test("a changed picture is asked for until it is there, and the old one removed"
     { id: "1", imghash: "new", kind: "product" },
   ]);
   expect(await deleteObsoletePictures()).toBe(2);
-  expect([getStoredPictureHash({ productId: 1 }), getProductImageUri(1, "new")]).toEqual(["", null]);
+  expect(getProductImageUri(1, "new")).toBe(null);
   storePicture(1, "new", "NEW");
-  expect([getStoredPictureHash({ productId: "1" }), getProductImageUri(1, "")]).toEqual(["new", uri("NEW")]);
+  expect(await listEntitiesNeedingPictures()).toEqual([{ id: "1", imghash: "c", kind: "category" }]);
+  expect(getProductImageUri(1, "")).toBe(uri("NEW"));
   expect(await deleteObsoletePictures()).toBe(0);
   expect(() => storePicture(99, "h", "AAAA")).toThrow(/FOREIGN KEY/);
 });

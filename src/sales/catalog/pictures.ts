@@ -43,19 +43,6 @@ export async function storePicture(picture: PictureUpsert): Promise<void> {
   if (command) announcePicture(await initDatabase().executeAsync(command.sql, command.params), picture);
 }
 
-/** Empty when nothing is stored for the owner. */
-export function getStoredPictureHash({
-  productId,
-  categoryId,
-}: {
-  productId?: string | number | null;
-  categoryId?: string | number | null;
-}): string {
-  const [column, owner] = productId ? ["product_id", productId] : ["category_id", categoryId];
-  const { rows } = initDatabase().execute(`SELECT imghash FROM pictures WHERE ${column} = ?`, [String(owner ?? "")]);
-  return String(rows.item(0)?.imghash ?? "");
-}
-
 const selectNeeds = (kind: CatalogPictureNeed["kind"], table: string) =>
   `SELECT owner.id, owner.imghash, '${kind}' AS kind
    FROM ${table} owner LEFT JOIN pictures picture ON picture.${kind}_id = owner.id

@@ -13,6 +13,9 @@ export type SyncCursorKey = (typeof CURSOR_KEYS)[number];
 /** Unsigned decimal texts of any length, never numbers; "0" asks for everything. */
 export type SyncCursors = Record<SyncCursorKey, string>;
 
+/** Ask for everything. */
+export const NO_CURSORS = Object.fromEntries(CURSOR_KEYS.map((key) => [key, "0"])) as SyncCursors;
+
 export interface LastInitCounts {
   product_count: string;
   category_count: string;
@@ -64,6 +67,10 @@ export function getSyncCursors(): SyncCursors {
 
 export function setSyncCursor(key: SyncCursorKey, value?: string | number | null): void {
   setSetting(key, String(value ?? "0"));
+}
+
+export function resetSyncCursors(): void {
+  writeSettings(Object.entries(NO_CURSORS));
 }
 
 export function getLastInitCounts(): LastInitCounts {

@@ -1,0 +1,18 @@
+/** Cursors are unsigned decimal texts, longer than a number can hold exactly. */
+
+function toDigits(cursor: unknown): string {
+  return String(cursor ?? "").replace(/^0+(?=\d)/, "") || "0";
+}
+
+export function isCursorGreater(a: unknown, b: unknown): boolean {
+  const [left, right] = [toDigits(a), toDigits(b)];
+  return left.length === right.length ? left > right : left.length > right.length;
+}
+
+/** The greatest of the cursor and the rows', as it was given. */
+export function maxCursor(current: string, rows: readonly { readonly lastChanged?: unknown }[]): string {
+  return rows.reduce(
+    (best, { lastChanged }) => (isCursorGreater(lastChanged, best) ? String(lastChanged) : best),
+    current || "0",
+  );
+}

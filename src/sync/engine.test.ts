@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { SyncShop } from "../../peers/sync/shop";
+import { type SyncServerPeer, startSyncServer } from "../../peers/sync-server";
+import { getCatalogProductById } from "../sales/catalog/catalog-browse";
+import { countCatalogPictures, countCatalogProducts } from "../sales/catalog/catalog-store";
+import { countCustomers } from "../sales/catalog/customers";
+import { store } from "../storage/app-store";
+import { resetLocalDatabase } from "../storage/database-reset";
+import { getBoundSyncShop, getSyncCompanyUuid, getSyncCursors, isCompanyUuidBlocked } from "../storage/settings/sync";
+import { setSetting } from "../storage/settings-store";
+import { pairWith, startPairedServer } from "../testing/sync-peer";
+import { INIT_POLL_MS } from "./init-worker";
+import * as sync from "./service";
+
+const PICTURE = "a1";
+const catalog = {
+  categories: [{ _id: 1, name: "Brot", imghash: PICTURE }],
+  products: Array.from({ length: 120 }, (_, at) => ({ _id: at + 1, name: `Brot ${at}`, price: 1, imghash: "" })),
+};
+const createShop = () =>
+  new SyncShop({
+    catalog,
+    customers: [{ _id: 1, name: "Hotel Krone" }],
+    readPicture: (hash) => (hash === PICTURE ? Buffer.from("picture") : undefined),
+  });
+
+let server: SyncServerPeer;
+const others: SyncServerPeer[] = [];
+
+beforeEach(async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  await resetLocalDatabase();
+  server = await startPairedServer({ shop: createShop() });
+});
+afterEach(async () => {
+  sync.stopSyncService();
+  expect([server, ...others].flatMap(({ faults }) => faults)).toEqual([]);
+  for (const each of [server, ...others.splice(0)]) await each.close();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const startOther = async (shop: SyncShop) => {
+  const other = await startSyncServer({ shop });
+  others.push(other);
+  return other;
+};
+const countPaths = (path: string, on = server) => on.requests.filter((request) => request.path.includes(path)).length;
+const getSync = () => store.getState().sync;
+const untilComplete = (products = 120) =>
+  vi.waitFor(() => {
+    expect([countCatalogProducts(), countCustomers(), countCatalogPictures()]).toEqual([products, 1, 1]);
+    expect(getSync()).toMatchObject({ running: false, error: null, sse: { connected: true } });
+  });
+const untilIdle = () => vi.waitFor(() => expect(getSync().running).toBe(false));
+
+test("the shop arrives by itself, and so does a change", async () => {
+  expect(sync.startSyncService()).toBe(true);
+  await untilComplete();
+  expect(getSync().counts).toMatchObject({ products: 120, customers: 1, pictures: 1, pendingPictures: 0 });
+  server.shop.put("product", { _id: 7, name: "Dinkelbrot", price: 2 });
+  server.shop.remove("product", 8);
+  server.announce("product", "deletedEntity");
+  await untilComplete(119);
+  expect(getCatalogProductById("7")).toMatchObject({ name: "Dinkelbrot", price: 2 });
+});
+
+test("what was missed while the line was down, or failed to arrive, is asked for again", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  server.shop.put("product", { _id: 200, name: "Neu" });
+  server.relay.drop();
+  await untilComplete(121);
+
+  server.shop.put("product", { _id: 201, name: "Neuer" });
+  server.misbehave({ on: "product", status: 503 });
+  server.announce("product");
+  await vi.waitFor(() => expect(getSync().error).toBe("Request failed (HTTP 503)."));
+  await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+  await untilComplete(122);
+  const inits = countPaths("/init?");
+  await vi.advanceTimersByTimeAsync(3 * INIT_POLL_MS);
+  expect(countPaths("/init?")).toBe(inits);
+});
+
+test("a list that doesn't get on ends with an error", async () => {
+  const rows = Array.from({ length: 50 }, (_, at) => ({ _id: at + 1, name: "Brot", lastChanged: "0" }));
+  server.misbehave({ on: "product", body: JSON.stringify(rows), times: 1000 });
+  sync.startSyncService();
+  await vi.waitFor(() => expect(getSync().error).toContain("product list does not get past 0"));
+  expect(countPaths("/product?")).toBeLessThan(5);
+});
+
+test("another company's server is blocked until somebody clears the catalog", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  const expected = server.shop.companyUuid;
+  server.shop.companyUuid = "0ther";
+  expect(sync.restartSyncService()).toBe(true);
+  await vi.waitFor(() => expect(getSync().error).toMatch(/0ther.*[Ll]eeren/s));
+  expect([isCompanyUuidBlocked(), getSync().polling, getSync().sse.connected]).toEqual([true, false, false]);
+  await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+  expect(countCatalogProducts()).toBe(120);
+
+  server.shop.companyUuid = expected.toUpperCase();
+  expect(sync.startSyncService()).toBe(false);
+  await untilComplete();
+  expect(isCompanyUuidBlocked()).toBe(false);
+
+  server.shop.companyUuid = "0ther";
+  sync.restartSyncService();
+  await vi.waitFor(() => expect(isCompanyUuidBlocked()).toBe(true));
+  const clearing = sync.clearCatalog();
+  expect(sync.clearCatalog()).toBe(clearing);
+  expect(countCatalogProducts()).toBe(0);
+  await clearing;
+  await untilComplete();
+  expect(getSyncCompanyUuid()).toBe("0ther");
+});
+
+test("another shop of the same company replaces the goods of the old one", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  const { shop } = server;
+  const { companyUuid } = shop;
+  const other = await startOther(
+    new SyncShop({
+      catalog: { categories: [], products: [{ _id: 900, name: "Seife", imghash: "" }] },
+      companyUuid,
+      mandantId: "2",
+    }),
+  );
+  pairWith(other);
+  setSetting("syncboundhost", "old.example");
+  sync.restartSyncService();
+  await vi.waitFor(() => expect([countCatalogProducts(), countCustomers()]).toEqual([1, 0]));
+  expect(getBoundSyncShop()).toEqual({ host: "127.0.0.1", mandantId: "2" });
+
+  // The same server may also begin to speak for another shop.
+  other.shop.mandantId = "3";
+  other.shop.put("product", { _id: 901, name: "Creme" });
+  await sync.runSyncCycle();
+  await vi.waitFor(() => expect(countCatalogProducts()).toBe(2));
+  expect(getBoundSyncShop().mandantId).toBe("3");
+});
+
+test("the late answer of the old server binds and wipes nothing", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  const { companyUuid } = server.shop;
+  server.shop.companyUuid = "old";
+  server.misbehave({ on: "init", delayMs: 200 });
+  const late = sync.runSyncCycle();
+  const other = await startOther(createShop());
+  other.shop.companyUuid = companyUuid;
+  pairWith(other);
+  sync.restartSyncService();
+  expect(await late).toMatchObject({ cancelled: true });
+  await untilComplete();
+  expect([isCompanyUuidBlocked(), countPaths("/init?", other) > 0]).toEqual([false, true]);
+});
+
+test("the last start or stop decides, also during a clear and after one that failed", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  server.misbehave({ on: "init", delayMs: 100 });
+  const clearing = sync.clearCatalog();
+  expect(sync.setSyncEnabled(false)).toBe(false);
+  await clearing;
+  await untilIdle();
+  expect([getSync().polling, getSync().sse.connected, countCatalogProducts()]).toEqual([false, false, 0]);
+  expect(Object.values(getSyncCursors())).toEqual(["0", "0", "0", "0"]);
+  expect(await sync.clearCatalog()).toEqual({ skipped: true, disabled: true });
+
+  sync.setSyncEnabled(true);
+  await untilComplete();
+  server.misbehave({ on: "init", status: 500, times: 2 });
+  await expect(sync.clearCatalog()).rejects.toThrow("HTTP 500");
+  expect(getSync().polling).toBe(true);
+  await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+  await untilComplete();
+});
+
+test("a customer display fetches goods and pictures, but neither customers nor receipts", async () => {
+  setSetting("customerdisplaymode", "1");
+  sync.startSyncService();
+  await vi.waitFor(() => expect([countCatalogProducts(), countCatalogPictures()]).toEqual([120, 1]));
+  server.announce("customer", "deletedEntity");
+  await vi.waitFor(() => expect(countPaths("/deletedentity?")).toBe(1));
+  expect([countCustomers(), countPaths("/customer?"), countPaths("/order?")]).toEqual([0, 0, 0]);
+  expect([...server.shop.terminals.values()].map(({ role }) => role)).toEqual(["customer_display"]);
+});

@@ -1,0 +1,195 @@
+import { t } from "../i18n";
+import { isRecord, toRecord, trimmedText } from "../platform/values";
+import { toNumber } from "../sales/money";
+import type { SyncWorkerSnapshot } from "../storage/app-store";
+import { runtimeSingleton } from "../storage/runtime-singleton";
+import { isCustomerDisplayMode } from "../storage/settings/customer-display";
+import {
+  DEFAULT_MANDANT_ID,
+  getBoundSyncShop,
+  getSyncCompanyUuid,
+  getSyncCursors,
+  getSyncSettings,
+  hasCompanyUuidMismatch,
+  hasSyncShopChanged,
+  type InitRecord,
+  isCompanyUuidBlocked,
+  isPendingShopWipe,
+  NO_CURSORS,
+  type SyncCursors,
+  setBoundSyncShop,
+  setCompanyUuidBlocked,
+  setLastInitCounts,
+  setPendingShopWipe,
+  setSyncCompanyUuid,
+} from "../storage/settings/sync";
+import { SYNC_KEYS, setSetting } from "../storage/settings-store";
+import type { IsCurrent } from "../storage/single-run";
+import { eventsClient } from "./events-client";
+import { syncLog } from "./log";
+import { startMachinery, stopMachinery, wipeSyncedShopData } from "./machinery";
+import { orderWorker } from "./order-worker";
+import { categoryWorker, customerWorker, deletedWorker, productWorker } from "./paging-workers";
+import { imageWorker } from "./picture-worker";
+import {
+  buildBaseUrl,
+  fetchInit,
+  type SyncChangeKind,
+  type SyncInitResponse,
+  type SyncQueuePayload,
+} from "./server-api";
+import {
+  hasCatalogError,
+  isEngineStarted,
+  isShopSettled,
+  isSyncAllowed,
+  notifyStatusListeners,
+  setCompanyUuidVerified,
+  setEngineStarted,
+} from "./status";
+import { CANCELLED, type PassResult, SyncWorker } from "./worker";
+
+export const INIT_POLL_MS = 15_000;
+
+interface Trigger {
+  kind: SyncChangeKind;
+  worker: SyncWorker;
+  count?: keyof InitRecord;
+  isTillOnly?: true;
+}
+
+const TRIGGERS: readonly Trigger[] = [
+  { kind: "category", worker: categoryWorker, count: "category_count" },
+  { kind: "product", worker: productWorker, count: "product_count" },
+  { kind: "customer", worker: customerWorker, count: "customer_count", isTillOnly: true },
+  { kind: "deletedEntity", worker: deletedWorker, count: "deletedEntity_count" },
+  { kind: "order", worker: orderWorker, isTillOnly: true },
+];
+
+/** Asks the server what is new and whose shop it serves, and sets the other workers going. */
+export class InitWorker extends SyncWorker {
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private nextPollAt: number | null = null;
+
+  constructor() {
+    super("init");
+    eventsClient.setSyncQueueHandler((payload) => this.applySyncQueue(payload));
+    eventsClient.setGapHandler(() => this.runInBackground());
+  }
+
+  protected override getExtraFields(): Partial<SyncWorkerSnapshot> {
+    return { nextPollAt: this.nextPollAt };
+  }
+
+  start({ immediate = true }: { immediate?: boolean } = {}): void {
+    if (this.timer) return;
+    this.timer = setInterval(() => {
+      // What a healthy stream announced may still have failed to arrive.
+      if (!eventsClient.isHealthy() || hasCatalogError()) this.poll();
+    }, INIT_POLL_MS);
+    this.nextPollAt = Date.now() + INIT_POLL_MS;
+    if (immediate) this.runInBackground();
+    else this.publish();
+  }
+
+  private poll(): void {
+    this.nextPollAt = Date.now() + INIT_POLL_MS;
+    this.runInBackground();
+  }
+
+  /** A run that is under way goes on. */
+  stopPolling(): void {
+    clearInterval(this.timer);
+    this.timer = undefined;
+    this.nextPollAt = null;
+    this.publish();
+  }
+
+  override cancel(): void {
+    this.stopPolling();
+    super.cancel();
+  }
+
+  protected async runOnce(isCurrent: IsCurrent): Promise<PassResult> {
+    if (!isSyncAllowed()) return { skipped: true };
+    this.setProgress("Checking for updates…");
+    const isWipePending = isPendingShopWipe();
+    let answer = await this.ask(isWipePending ? NO_CURSORS : getSyncCursors());
+    if (!isCurrent()) return CANCELLED;
+
+    const companyUuid = trimmedText(answer.companyUuid).toLowerCase();
+    if (hasCompanyUuidMismatch(companyUuid)) this.block(companyUuid);
+    const wasBlocked = isCompanyUuidBlocked();
+    if (wasBlocked) setCompanyUuidBlocked(false);
+    setCompanyUuidVerified(true);
+    if (companyUuid && !getSyncCompanyUuid()) setSyncCompanyUuid(companyUuid);
+
+    const isOtherShop = this.bindShop(trimmedText(answer.mandantId), isWipePending);
+    // A run on request doesn't start an engine that was stopped.
+    if (isWipePending || wasBlocked || isEngineStarted()) {
+      this.start({ immediate: false });
+      startMachinery();
+      setEngineStarted(true);
+    }
+    if (isOtherShop && !isWipePending) {
+      answer = await this.ask(getSyncCursors());
+      if (!isCurrent()) return CANCELLED;
+    }
+    this.applyCounts(answer);
+    return { ok: true };
+  }
+
+  private async ask(cursors: SyncCursors): Promise<SyncInitResponse> {
+    const { synchost, syncport } = getSyncSettings();
+    return toRecord(await fetchInit(buildBaseUrl(synchost, syncport), cursors));
+  }
+
+  /** The till's data belong to another company: nothing may be mixed until somebody has decided. */
+  private block(actual: string): never {
+    const expected = getSyncCompanyUuid();
+    syncLog("init", "companyUuid mismatch — blocking sync", { expected, actual });
+    setCompanyUuidBlocked(true);
+    setCompanyUuidVerified(false);
+    this.stopPolling();
+    stopMachinery();
+    setEngineStarted(false);
+    throw new Error(t("sync.companyUuidMismatch", { expected, actual }));
+  }
+
+  /** Answers whether the server serves another shop than the one whose goods were here. */
+  private bindShop(answeredMandantId: string, isWipePending: boolean): boolean {
+    const { synchost, syncmandantid } = getSyncSettings();
+    const mandantId = answeredMandantId || syncmandantid.trim() || DEFAULT_MANDANT_ID;
+    const bound = getBoundSyncShop();
+    if (isWipePending || hasSyncShopChanged({ synchost, syncmandantid: answeredMandantId }, bound)) {
+      syncLog("init", "new shop verified — wiping shop data", { isWipePending, mandantId: answeredMandantId });
+      wipeSyncedShopData("init", () => {
+        setSetting(SYNC_KEYS.mandantId, mandantId);
+        setBoundSyncShop(synchost, mandantId);
+        setPendingShopWipe(false);
+      });
+      return true;
+    }
+    if (answeredMandantId || !bound.host || !bound.mandantId) setBoundSyncShop(synchost, mandantId);
+    return false;
+  }
+
+  /** Pushed by the server, while a run may be under way. */
+  private applySyncQueue({ counts, changed }: SyncQueuePayload): void {
+    if (!isSyncAllowed() || !isShopSettled()) return;
+    this.applyCounts(isRecord(counts) ? counts : {}, Array.isArray(changed) ? changed : []);
+  }
+
+  private applyCounts(counts: InitRecord, changed: readonly SyncChangeKind[] = []): void {
+    setLastInitCounts(counts);
+    notifyStatusListeners();
+    imageWorker.wake();
+    const isDisplay = isCustomerDisplayMode();
+    for (const { kind, worker, count, isTillOnly } of TRIGGERS) {
+      const isDue = changed.includes(kind) || (count !== undefined && toNumber(counts[count]) > 0);
+      if (isDue && !(isTillOnly && isDisplay)) worker.runInBackground();
+    }
+  }
+}
+
+export const initWorker = runtimeSingleton("initWorker", () => new InitWorker());

@@ -1,0 +1,107 @@
+import { errorMessage, toRecord } from "../platform/values";
+import { getProductSkuById } from "../sales/catalog/catalog-browse";
+import { listUnsyncedPaidReceipts, markReceiptSynced } from "../sales/receipt-queries";
+import type { Receipt } from "../sales/types";
+import type { SyncWorkerSnapshot } from "../storage/app-store";
+import { runExclusively } from "../storage/run-exclusively";
+import { runtimeSingleton } from "../storage/runtime-singleton";
+import { getLanguage } from "../storage/settings/base-info";
+import { getSyncSettings } from "../storage/settings/sync";
+import type { IsCurrent } from "../storage/single-run";
+import { syncError, syncLog, syncWarn } from "./log";
+import { buildOrderPayload, orderResultIsOk } from "./order-payload";
+import { buildBaseUrl, submitOrder } from "./server-api";
+import { isShopSettled, isSyncAllowed } from "./status";
+import { CANCELLED, type PassResult, SyncWorker } from "./worker";
+
+const ORDER_POLL_MS = 20_000;
+const BATCH_SIZE = 50;
+
+/** "unavailable": the server didn't judge the receipt at all. */
+type Outcome = "accepted" | "rejected" | "unavailable";
+
+export interface UploadResult extends PassResult {
+  reason?: "not-enabled";
+  syncedCount?: number;
+  failedCount?: number;
+}
+
+/** Uploads paid receipts as orders, each until the server has accepted it. */
+export class OrderWorker extends SyncWorker {
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private pendingCount: number | null = null;
+
+  constructor() {
+    super("order");
+  }
+
+  protected override getExtraFields(): Partial<SyncWorkerSnapshot> {
+    return { pendingCount: this.pendingCount };
+  }
+
+  start(): void {
+    if (this.timer) return;
+    this.timer = setInterval(() => this.runInBackground(), ORDER_POLL_MS);
+    this.runInBackground();
+  }
+
+  override cancel(): void {
+    clearInterval(this.timer);
+    this.timer = undefined;
+    this.pendingCount = null;
+    super.cancel();
+  }
+
+  protected runOnce(isCurrent: IsCurrent): Promise<UploadResult> {
+    // A cancelled pass may still wait for an answer: its receipt must not be on its way twice.
+    return runExclusively("order upload", () => this.upload(isCurrent));
+  }
+
+  private async upload(isCurrent: IsCurrent): Promise<UploadResult> {
+    if (!isSyncAllowed() || !isShopSettled()) return { skipped: true, reason: "not-enabled" };
+    const failedIds: string[] = [];
+    let syncedCount = 0;
+    while (isCurrent()) {
+      const receipts = listUnsyncedPaidReceipts({ limit: BATCH_SIZE, exceptIds: failedIds });
+      this.pendingCount = failedIds.length + receipts.length;
+      if (receipts.length === 0) return { ok: true, syncedCount, failedCount: failedIds.length };
+      this.setProgress(`Syncing ${syncedCount + receipts.length} order(s)…`);
+      let isServerWorking = false;
+      for (const receipt of receipts) {
+        this.setProgress(`Syncing order ${receipt.id}…`);
+        const outcome = await this.submit(receipt, isCurrent);
+        if (!isCurrent()) return CANCELLED;
+        if (outcome === "accepted") syncedCount++;
+        else failedIds.push(receipt.id);
+        isServerWorking ||= outcome !== "unavailable";
+      }
+      if (!isServerWorking) return { ok: true, syncedCount, failedCount: failedIds.length };
+    }
+    return CANCELLED;
+  }
+
+  private async submit(receipt: Receipt, isCurrent: IsCurrent): Promise<Outcome> {
+    const { id } = receipt;
+    const { synchost, syncport } = getSyncSettings();
+    const languageIso = getLanguage() === "de" ? "de" : "en";
+    const order = buildOrderPayload(receipt, { resolveSku: getProductSkuById, languageIso });
+    let answer: unknown;
+    try {
+      answer = await submitOrder(buildBaseUrl(synchost, syncport), order);
+    } catch (error) {
+      syncError("order", "submit failed", { receiptId: id, error: errorMessage(error) });
+      const { status } = toRecord(error) as { status?: number };
+      return status === undefined || status === 401 || status >= 500 ? "unavailable" : "rejected";
+    }
+    if (!isCurrent()) return "unavailable";
+    if (!orderResultIsOk(answer, id)) {
+      syncWarn("order", "rejected", { receiptId: id, answer });
+      return "rejected";
+    }
+    markReceiptSynced(id);
+    syncLog("order", "submitted", { receiptId: id });
+    return "accepted";
+  }
+}
+
+export const orderWorker = runtimeSingleton("orderWorker", () => new OrderWorker());

@@ -1,0 +1,120 @@
+import { errorMessage } from "../platform/values";
+import { deleteObsoletePictures, listEntitiesNeedingPictures, storePicture } from "../sales/catalog/pictures";
+import type { CatalogPictureNeed } from "../sales/types";
+import type { SyncWorkerSnapshot } from "../storage/app-store";
+import { runtimeSingleton } from "../storage/runtime-singleton";
+import { getSyncSettings } from "../storage/settings/sync";
+import type { IsCurrent } from "../storage/single-run";
+import { httpsGetBytes } from "./https";
+import { syncLog } from "./log";
+import { imageViewport } from "./picture-viewport";
+import { syncImageUrl } from "./server-api";
+import { isSyncAllowed, notifyCatalogChanged } from "./status";
+import { CANCELLED, type PassResult, SyncWorker } from "./worker";
+
+const PARALLEL_DOWNLOADS = 4;
+const COUNT_PUBLISH_MS = 500;
+/** Each refresh draws the catalog anew. */
+const CATALOG_REFRESH_MS = 1500;
+
+/** Fetches the pictures that the catalog names and the till lacks. It runs when it is woken, from `start` to `cancel`. */
+export class ImageWorker extends SyncWorker {
+  private isStarted = false;
+  private areOtherTilesVisible = false;
+  private remaining: number | null = null;
+  private lastPublishAt = 0;
+  private lastRefreshAt = 0;
+
+  constructor() {
+    super("images");
+    imageViewport.onChange(() => {
+      this.areOtherTilesVisible = true;
+      this.wake("viewport");
+    });
+  }
+
+  protected override getExtraFields(): Partial<SyncWorkerSnapshot> {
+    return { pendingCount: this.remaining };
+  }
+
+  start(): void {
+    this.isStarted = true;
+    this.wake("start");
+  }
+
+  override cancel(): void {
+    this.isStarted = false;
+    this.remaining = null;
+    super.cancel();
+  }
+
+  wake(reason = "wake"): void {
+    if (!this.isStarted) return;
+    syncLog("images", "wake", reason);
+    this.runInBackground();
+  }
+
+  protected async runOnce(isCurrent: IsCurrent): Promise<PassResult> {
+    if (!isSyncAllowed()) return { skipped: true, touchLastOk: false };
+    const removed = await deleteObsoletePictures();
+    if (removed > 0) syncLog("images", "removed obsolete", removed);
+    let changed = removed > 0;
+    // Those that failed get another chance as long as others succeed.
+    for (let saved = 1; saved > 0 && isCurrent(); changed ||= saved > 0) saved = await this.download(isCurrent);
+    if (!isCurrent()) return CANCELLED;
+    if (changed) notifyCatalogChanged();
+    return { ok: true, changed, touchLastOk: changed };
+  }
+
+  /** Goes through the missing pictures once and answers how many came. */
+  private async download(isCurrent: IsCurrent): Promise<number> {
+    this.areOtherTilesVisible = false;
+    const needs = imageViewport.prioritize(await listEntitiesNeedingPictures());
+    if (!isCurrent()) return 0;
+    this.setRemaining(needs.length);
+    let saved = 0;
+    // Other tiles in sight begin the next pass, with their pictures first.
+    for (let at = 0; at < needs.length && !this.areOtherTilesVisible; at += PARALLEL_DOWNLOADS) {
+      const group = needs.slice(at, at + PARALLEL_DOWNLOADS);
+      const outcomes = await Promise.all(group.map((need) => this.fetchAndStore(need, isCurrent)));
+      if (!isCurrent()) return saved;
+      saved += outcomes.filter(Boolean).length;
+      this.setRemaining(needs.length - saved);
+      this.refreshCatalog(saved);
+    }
+    if (needs.length > 0) syncLog("images", "download end", needs.length, saved);
+    return saved;
+  }
+
+  private async fetchAndStore({ id, imghash, kind }: CatalogPictureNeed, isCurrent: IsCurrent): Promise<boolean> {
+    const owner = kind === "product" ? { productId: id } : { categoryId: id };
+    try {
+      const { synchost, syncport, synccert, syncauthtoken } = getSyncSettings();
+      const url = syncImageUrl(synchost, syncport, kind, imghash)!;
+      const { ok, status, bodyBase64, mime } = await httpsGetBytes(url, synccert.trim(), syncauthtoken);
+      if (!isCurrent()) return false;
+      if (!ok || !bodyBase64) throw new Error(`http-${status}`);
+      await storePicture({ imghash, ...owner, dataBase64: bodyBase64, mime });
+      return true;
+    } catch (error) {
+      // One picture that can't be had must not keep the others away.
+      syncLog("images", "skipped", kind, id, errorMessage(error));
+      return false;
+    }
+  }
+
+  private refreshCatalog(saved: number): void {
+    if (saved === 0 || Date.now() - this.lastRefreshAt < CATALOG_REFRESH_MS) return;
+    this.lastRefreshAt = Date.now();
+    notifyCatalogChanged();
+  }
+
+  private setRemaining(count: number): void {
+    this.remaining = count;
+    if (count > 0 && Date.now() - this.lastPublishAt < COUNT_PUBLISH_MS) return;
+    this.lastPublishAt = Date.now();
+    this.publish();
+  }
+}
+
+export const imageWorker = runtimeSingleton("imageWorker", () => new ImageWorker());

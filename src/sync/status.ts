@@ -1,0 +1,231 @@
+import { countCatalogCategories, countCatalogPictures, countCatalogProducts } from "../sales/catalog/catalog-store";
+import { countCustomers } from "../sales/catalog/customers";
+import { countEntitiesNeedingPictures } from "../sales/catalog/pictures";
+import {
+  dispatchCatalogGeneration,
+  dispatchSyncConnection,
+  dispatchSyncCounts,
+  dispatchSyncCursors,
+  dispatchSyncDetail,
+  dispatchSyncErrorState,
+  dispatchSyncImagesRunning,
+  dispatchSyncLastInit,
+  dispatchSyncLastOkAt,
+  dispatchSyncPhase,
+  dispatchSyncPolling,
+  dispatchSyncRunning,
+  dispatchSyncSse,
+  dispatchSyncSyncers,
+  type SseSnapshot,
+  type SyncCounts,
+  type SyncState,
+  type SyncWorkerSnapshot,
+  setSyncError,
+} from "../storage/app-store";
+import { onDatabaseReplaced } from "../storage/database-replaced";
+import { createListenerSet, type Listener } from "../storage/listeners";
+import {
+  DEFAULT_MANDANT_ID,
+  getLastInitCounts,
+  getSyncCompanyUuid,
+  getSyncCursors,
+  getSyncSettings,
+  isCompanyUuidBlocked,
+  isPendingShopWipe,
+  isSyncConfigured,
+  isSyncEnabled,
+} from "../storage/settings/sync";
+
+/** What the parts of the sync tell of themselves, and its way into the app's store. */
+
+export type SyncWorkerName = "init" | "category" | "product" | "customer" | "deleted" | "images" | "order";
+export type SyncStatus = Omit<SyncState, "catalogGeneration">;
+
+export interface SyncUnauthorizedEvent {
+  source: SyncWorkerName | "sse";
+  status: 401;
+  error: unknown;
+}
+
+const WORKER_NAMES: readonly SyncWorkerName[] = [
+  "init",
+  "category",
+  "product",
+  "customer",
+  "deleted",
+  "images",
+  "order",
+];
+/** Whose work brings the catalog up to date. */
+const CATALOG_WORKERS: readonly SyncWorkerName[] = ["init", "category", "product", "customer", "deleted"];
+const CATALOG_FLUSH_MS = 100;
+
+const workers = new Map<SyncWorkerName, SyncWorkerSnapshot>();
+let sse: SseSnapshot = {
+  state: "disconnected",
+  connected: false,
+  lastConnectedAt: null,
+  lastHeartbeatAt: null,
+  lastEventAt: null,
+  lastError: null,
+  posterminalId: null,
+  terminalName: "",
+};
+let isStarted = false;
+let isVerified = false;
+/** Counted when rows were stored: the status is published far more often. */
+let counts: SyncCounts | null = null;
+
+/** For whoever stored rows or removed them. */
+export function invalidateTableCounts(): void {
+  counts = null;
+}
+
+onDatabaseReplaced(invalidateTableCounts);
+
+export function isSyncAllowed(): boolean {
+  return isSyncConfigured() && isSyncEnabled();
+}
+
+/** The till's data belong to the server's shop, as far as is known: neither side must be mixed with another's. */
+export function isShopSettled(): boolean {
+  return !isCompanyUuidBlocked() && !isPendingShopWipe();
+}
+
+/** Until the server has named its company once more, the settings may lead to another one. */
+export function isAwaitingVerification(): boolean {
+  return getSyncCompanyUuid() !== "" && !isVerified;
+}
+
+export function publishWorkerSnapshot(snapshot: SyncWorkerSnapshot): void {
+  workers.set(snapshot.name as SyncWorkerName, snapshot);
+  notifyStatusListeners();
+}
+
+export function getWorkerSnapshot(name: SyncWorkerName): SyncWorkerSnapshot {
+  const unused = { detail: "", lastError: null, lastOkAt: null, pendingRerun: false, pendingCount: null };
+  return workers.get(name) ?? { name, state: "idle", running: false, ...unused };
+}
+
+/** Whether something of the catalog is known to be missing. */
+export function hasCatalogError(): boolean {
+  return CATALOG_WORKERS.some((name) => getWorkerSnapshot(name).lastError !== null);
+}
+
+export function publishSseSnapshot(changes: Partial<SseSnapshot>): void {
+  sse = { ...sse, ...changes };
+  notifyStatusListeners();
+}
+
+export function getSseSnapshot(): SseSnapshot {
+  return sse;
+}
+
+export function setEngineStarted(flag: boolean): void {
+  isStarted = flag;
+  notifyStatusListeners();
+}
+
+export const isEngineStarted = (): boolean => isStarted;
+
+export function setCompanyUuidVerified(flag: boolean): void {
+  isVerified = flag;
+}
+
+export const isCompanyUuidVerified = (): boolean => isVerified;
+
+export function getAggregateStatus(): SyncStatus {
+  const syncers = Object.fromEntries(WORKER_NAMES.map((name) => [name, getWorkerSnapshot(name)]));
+  const catalog = CATALOG_WORKERS.map(getWorkerSnapshot);
+  const [init, ...paging] = catalog;
+  const images = getWorkerSnapshot("images");
+  const running = catalog.some((worker) => worker.running);
+  const { synchost: host, syncport: port, syncmandantid } = getSyncSettings();
+  const configured = isSyncConfigured();
+  const times = [...catalog.map(({ lastOkAt }) => lastOkAt), sse.lastHeartbeatAt, sse.lastConnectedAt];
+  const { at: _, ...lastInit } = getLastInitCounts();
+  counts ??= countTables();
+  return {
+    phase: running ? "syncing" : "idle",
+    error:
+      [...catalog, images].map(({ lastError }) => lastError).find(Boolean) ??
+      ((sse.state === "error" && sse.lastError) || null),
+    running,
+    polling: isStarted && isSyncAllowed(),
+    imagesRunning: images.running,
+    configured,
+    enabled: isSyncEnabled(),
+    host,
+    port,
+    mandantId: configured ? syncmandantid.trim() || DEFAULT_MANDANT_ID : "",
+    detail: [...paging, init!].find((worker) => worker.running && worker.detail)?.detail ?? "",
+    lastOkAt: Math.max(0, ...times.map(Number)) || null,
+    sse,
+    lastInit,
+    syncers,
+    cursors: getSyncCursors(),
+    counts: { ...counts, pendingPictures: images.pendingCount ?? (configured ? counts.pendingPictures : 0) },
+  };
+}
+
+function countTables(): SyncCounts {
+  return {
+    categories: countCatalogCategories(),
+    products: countCatalogProducts(),
+    customers: countCustomers(),
+    pictures: countCatalogPictures(),
+    pendingPictures: getWorkerSnapshot("images").pendingCount ?? countEntitiesNeedingPictures(),
+  };
+}
+
+/** Puts the status into the store. Its readers are screens: trouble with them must not stop the sync. */
+export function notifyStatusListeners(): void {
+  try {
+    const status = getAggregateStatus();
+    setSyncError(status.error);
+    dispatchSyncPhase(status.phase);
+    dispatchSyncErrorState(status.error);
+    dispatchSyncRunning(status.running);
+    dispatchSyncPolling(status.polling);
+    dispatchSyncImagesRunning(status.imagesRunning);
+    dispatchSyncConnection(status);
+    dispatchSyncDetail(status.detail);
+    dispatchSyncLastOkAt(status.lastOkAt);
+    dispatchSyncLastInit(status.lastInit);
+    dispatchSyncSyncers(status.syncers);
+    dispatchSyncCursors(status.cursors);
+    dispatchSyncSse(status.sse);
+    dispatchSyncCounts(status.counts);
+  } catch {
+    // The next change publishes everything again.
+  }
+}
+
+const catalogSynced = createListenerSet<void>((error) => console.error("[KolvaniSync] catalog listener:", error));
+const catalogFlushed = createListenerSet<void>((error) => console.error("[KolvaniSync] catalog listener:", error));
+const unauthorized = createListenerSet<SyncUnauthorizedEvent>();
+
+/** Both run after each change of the catalog; these before those of `onCatalogFlushed`. */
+export const onCatalogSynced = (listener: Listener<void>): (() => void) => catalogSynced.add(listener);
+export const onCatalogFlushed = (listener: Listener<void>): (() => void) => catalogFlushed.add(listener);
+/** For answers that say that the till's token is no longer valid. */
+export const onSyncUnauthorized = (listener: Listener<SyncUnauthorizedEvent>): (() => void) =>
+  unauthorized.add(listener);
+export const notifySyncUnauthorized = (event: SyncUnauthorizedEvent): void => unauthorized.notify(event);
+
+let flushTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Pages that arrive in quick succession redraw the catalog once. */
+export function notifyCatalogChanged(): void {
+  flushTimer ??= setTimeout(flushCatalogChanged, CATALOG_FLUSH_MS);
+}
+
+export function flushCatalogChanged(): void {
+  clearTimeout(flushTimer);
+  flushTimer = undefined;
+  invalidateTableCounts();
+  dispatchCatalogGeneration();
+  notifyStatusListeners();
+  catalogSynced.notify();
+  catalogFlushed.notify();
+}
