@@ -43,6 +43,8 @@ export interface PeerOptions {
   answer: Answer;
   /** 0 takes any free port. */
   port?: number;
+  /** Further paths below "/-/", where whoever works on this device looks and meddles. */
+  answerControl?: (request: ReceivedRequest) => PeerAnswer | undefined;
   /** With it, the peer speaks https. */
   identity?: ServerIdentity;
 }
@@ -89,7 +91,7 @@ function write(response: ServerResponse, { status = 200, headers = {}, json, bod
  * A simulated service on a loopback port of its own. It records what it receives and misbehaves on demand: through
  * `setFaults`, or from outside by `POST /-/faults` with a JSON body; `GET /-/requests` shows the record.
  */
-export async function startPeer({ name, answer, port = 0, identity }: PeerOptions): Promise<Peer> {
+export async function startPeer({ name, answer, answerControl, port = 0, identity }: PeerOptions): Promise<Peer> {
   const requests: ReceivedRequest[] = [];
   let faults = NO_FAULTS;
 
@@ -97,16 +99,18 @@ export async function startPeer({ name, answer, port = 0, identity }: PeerOption
     faults = { ...NO_FAULTS, ...changes };
   };
 
-  function control({ path, method, headers, body }: ReceivedRequest): PeerAnswer {
+  function control(request: ReceivedRequest): PeerAnswer {
+    const { path, method, headers, body } = request;
     // A website can't send this type without asking first, which the control path never permits.
-    if (path === "/-/faults" && method === "POST" && headers["content-type"] === "application/json") {
+    if (method !== "GET" && headers["content-type"] !== "application/json") return { status: 415 };
+    if (path === "/-/faults" && method === "POST") {
       setFaults(JSON.parse(body.toString()));
       return { json: faults };
     }
     if (path === "/-/requests" && method === "GET") {
       return { json: requests.map((each) => ({ ...each, body: each.body.toString() })) };
     }
-    return { status: 404 };
+    return answerControl?.(request) ?? { status: 404 };
   }
 
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
