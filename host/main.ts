@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { setDeployment } from "../src/platform/deployment";
 import { hasDisplay, openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
 import { hostModules } from "./modules";
@@ -50,6 +51,7 @@ async function main(): Promise<void> {
   // Everything that the till writes is its user's alone.
   process.umask(0o077);
   const options = parseStartOptions(process.argv.slice(2));
+  setDeployment(options.deployment);
   const folderLock = takeDataFolder(options.dataFolder);
   process.on("exit", () => folderLock.close());
   const host = await listen(options);

@@ -5,6 +5,8 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { type Peer, startPeer } from "../peers/peer";
+import { startReceiptPrinter } from "../peers/receipt-printer";
+import { setDeployment } from "../src/platform/deployment";
 import { connectHost, type HostConnection } from "../src/platform/device/host-connection";
 import type { HttpsClient } from "../src/platform/https";
 import type { SettingsFileModule } from "../src/platform/settings-file";
@@ -111,6 +113,28 @@ describe("access", () => {
       expect((await get(path, own)).status).toBe(404);
     }
     expect((await get("/", own, "POST")).status).toBe(405);
+  });
+
+  test("the relay fetches the device list of a printer in the shop's network, and nothing else", async () => {
+    const printer = await startReceiptPrinter();
+    setDeployment({ printerHttpsPort: printer.securePort });
+    const list = "/epson_eposdevice/getDeviceList.cgi?group=group_all";
+    const relay = (url: string, headers = own as Headers) =>
+      get(`/__sync_proxy?url=${encodeURIComponent(url)}`, headers);
+    const base = `https://127.0.0.1:${printer.securePort}`;
+    expect(JSON.parse((await relay(base + list)).body)[1]).toMatchObject({ modelName: "TM-m30III" });
+    expect((await relay(base + list, { host: own.host })).status).toBe(403);
+    const others = [
+      `${base}/`,
+      `${base}${list}&x`,
+      `https://93.184.215.14${list}`,
+      `https://printer.example${list}`,
+      "x",
+    ];
+    for (const url of [...others, base.replace(/\d+$/, "443") + list, base.replace("https", "http") + list]) {
+      expect((await relay(url)).status).toBe(502);
+    }
+    await printer.close();
   });
 
   test("a single-use address lets in once, and only with the right ticket", async () => {

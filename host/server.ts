@@ -8,8 +8,10 @@ import { type Access, createAccess } from "./access";
 import { createDatabaseService, type DatabaseService } from "./database/service";
 import { listMethods, type ModuleTable, serveNativeCalls } from "./native-calls";
 import { PAGE_HEADERS, type PageFile, readPageFiles } from "./page-files";
+import { fetchDeviceList } from "./printers/device-list";
 import { createSingleHolder } from "./single-holder";
 
+const DEVICE_LIST_RELAY_PATH = "/__sync_proxy";
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024;
 
 const STALE_ADDRESS_PAGE = `<!doctype html><html lang="de"><meta charset="utf-8"><title>Kolvani</title>
@@ -91,9 +93,22 @@ function answerRequest(
     response.writeHead(303, { Location: "/", "Set-Cookie": cookie, "Cache-Control": "no-store" }).end();
   } else if (!access.hasSecret(request)) {
     response.writeHead(403, { ...PAGE_HEADERS, "Content-Type": "text/html; charset=utf-8" }).end(STALE_ADDRESS_PAGE);
+  } else if (path === DEVICE_LIST_RELAY_PATH) {
+    void relayDeviceList(new URLSearchParams(query).get("url") ?? "", response);
   } else {
     const file = files.get(path);
     response.writeHead(file ? 200 : 404, file?.headers).end(file?.content);
+  }
+}
+
+/** Printers let no page read the list of their devices. */
+async function relayDeviceList(url: string, response: ServerResponse): Promise<void> {
+  try {
+    const list = await fetchDeviceList(url);
+    response.writeHead(200, { ...PAGE_HEADERS, "Content-Type": "application/json", "Cache-Control": "no-store" });
+    response.end(list);
+  } catch {
+    response.writeHead(502).end();
   }
 }
 

@@ -15,6 +15,10 @@ export interface Deployment {
   demoTseServerHost: string;
   demoTseServerPort: string;
   demoTseBindPin: string;
+  /** Where receipt printers listen: for raw print data, and their web server without and with TLS. */
+  printerRawPort: number;
+  printerHttpPort: number;
+  printerHttpsPort: number;
 }
 
 const DEFAULT_DEPLOYMENT: Deployment = {
@@ -27,6 +31,9 @@ const DEFAULT_DEPLOYMENT: Deployment = {
   demoTseServerHost: "",
   demoTseServerPort: "",
   demoTseBindPin: "",
+  printerRawPort: 9100,
+  printerHttpPort: 80,
+  printerHttpsPort: 443,
 };
 
 /** Checks a deployment file's content; a misspelt field must not silently leave its default in force. */

@@ -1,4 +1,5 @@
 import type { CrashReportUrlModule } from "./crash-report-url";
+import type { EpsonBlePrinterModule } from "./epson-printer";
 import type { EpsonTseModule } from "./epson-tse";
 import type { HttpsClient } from "./https";
 import type { SampleAssetModule } from "./sample-asset";
@@ -6,6 +7,7 @@ import type { SettingsFileModule } from "./settings-file";
 import type { ShareImageModule } from "./share-image";
 import type { SqliteEngine } from "./sqlite";
 import type { SystemBarColorModule } from "./system-bar-color";
+import type { ZplPrinterModule } from "./zpl-printer";
 
 /** Everything that differs between the builds. Callers ask whether a module is there, never which build runs. */
 export interface NativeModules {
@@ -13,6 +15,8 @@ export interface NativeModules {
   CrashReportUrl: CrashReportUrlModule;
   SystemBarColor: SystemBarColorModule;
   EpsonTseModule: EpsonTseModule;
+  EpsonBlePrinter: EpsonBlePrinterModule;
+  ZplPrinterModule: ZplPrinterModule;
   ShareImage: ShareImageModule;
   SampleAsset: SampleAssetModule;
 }

@@ -43,6 +43,8 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     ShareImage: host.module("ShareImage"),
     CrashReportUrl: host.module("CrashReportUrl"),
     EpsonTseModule: host.module("EpsonTseModule"),
+    EpsonBlePrinter: host.module("EpsonBlePrinter"),
+    ZplPrinterModule: host.module("ZplPrinterModule"),
     SampleAsset: pageSamples,
   };
 }

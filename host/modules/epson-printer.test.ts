@@ -1,0 +1,109 @@
+import { connect } from "node:net";
+import { encode } from "fast-png";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type ReceiptPrinterPeer, startReceiptPrinter } from "../../peers/receipt-printer";
+import { setDeployment } from "../../src/platform/deployment";
+import { makePicture } from "../../src/testing/pictures";
+import { createEpsonPrinterModule } from "./epson-printer";
+
+const TARGET = "TCP:127.0.0.1[local_printer]";
+
+let peer: ReceiptPrinterPeer;
+let printer: ReturnType<typeof createEpsonPrinterModule>;
+
+beforeEach(async () => {
+  peer = await startReceiptPrinter();
+  setDeployment({ printerRawPort: peer.rawPort });
+  printer = createEpsonPrinterModule();
+});
+afterEach(async () => {
+  await printer.disconnect();
+  await peer.close();
+});
+
+const printedDots = () => peer.unit.printouts.map(({ rows }) => Buffer.concat(rows));
+
+test("Every dot of a long picture reaches the paper, whatever its bytes might mean", async () => {
+  expect(await printer.connect(TARGET, "", 5000)).toMatchObject({
+    target: "TCP:127.0.0.1",
+    connected: true,
+    online: true,
+    paper: "ok",
+    drawerOpen: false,
+    productName: "TM-m30III",
+  });
+  const long = makePicture(3000);
+  await printer.printPngBase64WithOptions(long.dataUrl, true, "fast", "low");
+  await printer.printPngBase64WithOptions(makePicture(10).dataUrl, true, "default", "normal");
+  expect(printedDots()[0]!.equals(long.dots)).toBe(true);
+  expect(peer.unit.printouts).toMatchObject([
+    { speed: 13, density: 0xfc },
+    { speed: 0, density: 0 },
+  ]);
+  expect(peer.unit.pulses).toEqual([]);
+  await printer.cutAndPulse();
+  expect(peer.unit.pulses).toEqual([2]);
+  expect(peer.errors).toEqual([]);
+});
+
+test("A printer that is stopped says why; what it has begun it prints later, and the next job comes whole", async () => {
+  await printer.connect(TARGET, "", 5000);
+  const first = makePicture(2000);
+  const second = makePicture(300);
+  peer.unit.change({ isCoverOpen: true });
+  await expect(printer.printPngBase64WithOptions(first.dataUrl, true, "", "")).rejects.toThrow("cover is open");
+  peer.unit.change({ isCoverOpen: false, printMs: 300 });
+
+  const printing = printer.printPngBase64WithOptions(first.dataUrl, true, "", "");
+  await vi.waitUntil(() => peer.unit.printouts.length === 1);
+  peer.unit.change({ paper: "end" });
+  await expect(printing).rejects.toMatchObject({ code: "LATE_EPTR_REC_EMPTY" });
+  await expect(printer.printPngBase64WithOptions(second.dataUrl, true, "", "")).rejects.toThrow("out of paper");
+  peer.unit.change({ paper: "ok" });
+  await vi.waitUntil(async () => (await printer.getStatus()).online);
+  await printer.printPngBase64WithOptions(second.dataUrl, true, "", "");
+  expect(printedDots()).toEqual([first.dots, second.dots]);
+});
+
+test("While another till prints, a job waits and the printer isn't lost; its changes are told", async () => {
+  await printer.connect(TARGET, "", 5000);
+  const told: object[] = [];
+  const watch = new AbortController();
+  void printer.watchStatus((status) => told.push(status), watch.signal);
+  const other = connect(peer.rawPort, "127.0.0.1");
+  await new Promise((resolve) => other.once("connect", resolve));
+  setTimeout(() => other.end(), 500);
+  await printer.cutPaper();
+  expect(peer.unit.printouts).toHaveLength(1);
+  expect(told).toEqual([]);
+
+  peer.unit.change({ paper: "near-end" });
+  await vi.waitUntil(() => told.length > 0, 5000);
+  expect(told).toMatchObject([{ connected: true, online: true, paper: "near_end" }]);
+  await peer.close();
+  await vi.waitUntil(() => told.length > 1, 5000);
+  expect(told[1]).toEqual({ connected: false, online: false, phase: "disconnected" });
+  watch.abort();
+});
+
+test("A printer with coarser dots gets the whole width", async () => {
+  const coarse = await startReceiptPrinter({ name: "TM-T88V" });
+  setDeployment({ printerRawPort: coarse.rawPort });
+  await printer.connect(TARGET, "", 5000);
+  const data = new Uint8Array(576 * 9).map((_, dot) => (dot % 576 >= 560 ? 0 : 255));
+  const png = Buffer.from(encode({ width: 576, height: 9, data, channels: 1 })).toString("base64");
+  await printer.printPngBase64WithOptions(png, true, "", "");
+  const { rows } = coarse.unit.printouts[0]!;
+  // Centred on the simulated paper, which is 64 dots wider.
+  expect([rows.length, rows[0]!.toString("hex").slice(-16)]).toEqual([8, "00003fff00000000"]);
+  await coarse.close();
+});
+
+test.each([
+  ["BLE:AA:BB:CC:DD:EE:FF", "NO_BLUETOOTH"],
+  ["USB:no such device", "USB_NOT_FOUND"],
+  ["TCP:127.0.0.1[local_printer]", "PRINTER_SILENT"],
+])("%s fails with a reason", async (target, code) => {
+  peer.unit.change({ isSilent: true });
+  await expect(printer.connect(target, "", 200)).rejects.toMatchObject({ code });
+});
