@@ -123,3 +123,6 @@ const LIGHT: ThemePalette = {
 };
 
 export const BUILT_IN_THEME_PALETTES = { dark: DARK, gruvbox: GRUVBOX, light: LIGHT };
+
+/** Attention without a fault; the same in every theme. */
+export const STATUS_WARNING_COLOR = "#F5C842";

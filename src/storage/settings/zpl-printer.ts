@@ -3,8 +3,8 @@ import { getSetting, PRINTER_KEYS, saveSettings } from "../settings-store";
 import { pick, toText } from "./epson-printer";
 
 export const ZPL_TRANSPORTS = ["ble", "tcp", "usb"] as const;
-const DEFAULT_ZPL_PORT = 9100;
-const ZEBRA_USB_VENDOR_ID = 0x0a5f;
+export const DEFAULT_ZPL_TCP_PORT = 9100;
+export const ZEBRA_USB_VENDOR_ID = 0x0a5f;
 
 /** A label printer. The order of the fields is that of the stored JSON. */
 export interface ZplPrinterConfig {
@@ -30,7 +30,7 @@ export function normalizeZplPrinterConfig(entry: unknown, index = 0): ZplPrinter
     transport: pick(ZPL_TRANSPORTS, entry.transport) ?? "ble",
     enabled: entry.enabled !== false,
     host: toText(entry.host),
-    port: port >= 1 && port <= 65535 ? port : DEFAULT_ZPL_PORT,
+    port: port >= 1 && port <= 65535 ? port : DEFAULT_ZPL_TCP_PORT,
     bleAddress: toText(entry.bleAddress).toUpperCase(),
     bleName: toText(entry.bleName),
     usbDeviceName: toText(entry.usbDeviceName),
