@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { englishCatalog, germanCatalog, type TranslationCatalog } from "./index";
 
-/** Refusals that guard money and signatures, on top of the 1211 texts that a language file is expected to hold. */
+/** Refusals that guard money and signatures, and what is wrong with a printer: on top of the 1211 texts that a language file is expected to hold. */
 const ADDED_KEYS = [
   "tse.finalizeReceiptNotSigned",
   "tse.failures.wrongPin",
@@ -16,6 +16,7 @@ const ADDED_KEYS = [
   "checkout.alreadyPaidByCard",
   "checkout.cashMovementWithoutAmount",
   "checkout.cashMovementOnlyCash",
+  "printer.failures.",
 ];
 
 function collectTexts(group: TranslationCatalog, prefix = ""): [key: string, text: string][] {
@@ -39,7 +40,7 @@ describe("built-in catalogs", () => {
   it("are complete", () => {
     const texts = collectTexts(englishCatalog);
     expect(Object.keys(englishCatalog)).toHaveLength(34);
-    expect(texts.filter(([key]) => !ADDED_KEYS.includes(key))).toHaveLength(1211);
+    expect(texts.filter(([key]) => !ADDED_KEYS.some((added) => key.startsWith(added)))).toHaveLength(1211);
     expect([...texts, ...collectTexts(germanCatalog)].filter(([, text]) => text.trim() === "")).toEqual([]);
   });
 });
