@@ -1,14 +1,13 @@
-import { use, useEffect, useState } from "react";
+import { use } from "react";
 import { Image, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import {
   RECEIPT_BITMAP_WIDTH,
   type ReceiptRenderRequest,
-  type ReceiptRenderResult,
   renderPaidReceipt,
   renderReceiptBitmap,
-  toReceiptRenderError,
 } from "../../printing/receipt-render";
+import { useRendering } from "../../printing/use-rendering";
 import type { Receipt } from "../../sales/types";
 import { ActivityIndicator, Text } from "../../shell/widgets/kit";
 
@@ -28,38 +27,13 @@ const getMargin = (scale: number) => Math.round(20 * scale);
 export function EscPosReceiptPreview({ renderRequest, receipt, scale = 1, ...given }: EscPosReceiptPreviewProps) {
   const { t } = use(LocaleContext);
   const { payment, baseInfo } = given;
-  const [image, setImage] = useState<ReceiptRenderResult | null>(null);
-  const [notice, setNotice] = useState("");
-  const [isLoading, setIsLoading] = useState(true);
-
   // With the signatures comes the fiscal QR code; other changes of the receipt don't reach the paper.
-  const [startedBy, finishedBy] = [receipt?.tseStart?.signatureValue, receipt?.tseFinish?.signatureValue];
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
-  useEffect(() => {
-    let isLatest = true;
-    const render = async () => {
-      if (renderRequest) return renderPaidReceipt(renderRequest);
-      return receipt ? renderReceiptBitmap({ receipt, payment, baseInfo }) : null;
-    };
-    const show = (result: ReceiptRenderResult | null, text: string) => {
-      if (!isLatest) return;
-      setImage(result);
-      setNotice(text);
-      setIsLoading(false);
-    };
-    setIsLoading(true);
-    render().then(
-      (result) => show(result, result?.tseQrStatus === "ok" ? "" : (result?.tseQrStatus ?? "")),
-      (failure) => {
-        const error = toReceiptRenderError(failure);
-        console.error("EscPosReceiptPreview render failed:", error);
-        show(null, t("print.tseQr.receiptRenderFailed", { message: error.message }));
-      },
-    );
-    return () => {
-      isLatest = false;
-    };
-  }, [renderRequest, payment, baseInfo, receipt?.id, startedBy, finishedBy]);
+  const signatures = [receipt?.tseStart?.signatureValue, receipt?.tseFinish?.signatureValue];
+  const { isLoading, image, qrWarning, error } = useRendering(async () => {
+    if (renderRequest) return renderPaidReceipt(renderRequest);
+    return receipt ? renderReceiptBitmap({ receipt, payment, baseInfo }) : null;
+  }, [renderRequest, payment, baseInfo, receipt?.id, ...signatures]);
+  const notice = error ? t("print.tseQr.receiptRenderFailed", { message: error.message }) : qrWarning;
 
   const width = (image?.width || RECEIPT_BITMAP_WIDTH) * scale;
   const margin = getMargin(scale);
