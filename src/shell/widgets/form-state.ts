@@ -65,3 +65,7 @@ export class FormEditor<Name extends string, State extends FormState<Name>> exte
     this.setState(fields as Partial<State>);
   }
 }
+
+export function isValidPort(text: string): boolean {
+  return /^\d+$/.test(text.trim()) && Number(text) >= 1 && Number(text) <= 65535;
+}

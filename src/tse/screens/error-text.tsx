@@ -1,32 +1,7 @@
-import { StyleSheet, View } from "react-native";
-import { Text, useAppTheme } from "../../shell/widgets/kit";
+import { type ErrorTextProps, ErrorText as PlainErrorText } from "../../shell/widgets/error-text";
 import { explainTseFailure } from "../failure-texts";
 
-export interface ErrorTextProps {
-  /** Nothing is drawn for an empty one. */
-  text: string;
-  testID?: string;
-  variant?: "bodyMedium" | "bodySmall";
+/** Explains the codes of TSEs and printers. */
+export function ErrorText(props: Omit<ErrorTextProps, "explanation">) {
+  return <PlainErrorText {...props} explanation={explainTseFailure(props.text)} />;
 }
-
-/** Selectable, since users send such messages to whoever helps them. */
-export function ErrorText({ text, testID, variant = "bodyMedium" }: ErrorTextProps) {
-  const { colors } = useAppTheme();
-  if (!text) return null;
-  const explanation = explainTseFailure(text);
-  const style = [styles.breakable, { color: colors.error }];
-  return (
-    <View role="alert" testID={testID}>
-      {explanation !== "" && (
-        <Text variant={variant} selectable style={style}>
-          {explanation}
-        </Text>
-      )}
-      <Text variant={explanation ? "bodySmall" : variant} selectable style={style}>
-        {text}
-      </Text>
-    </View>
-  );
-}
-
-const styles = StyleSheet.create({ breakable: { overflowWrap: "anywhere" } as object });

@@ -4,7 +4,7 @@ import { downloadBase64ChunksFile } from "../../i18n/custom-files";
 import { getDeployment } from "../../platform/deployment";
 import { FILE_SAVE_CANCELLED } from "../../platform/settings-file";
 import { errorMessage, toRecord } from "../../platform/values";
-import { FormEditor, type FormState } from "../../shell/widgets/form-state";
+import { FormEditor, type FormState, isValidPort } from "../../shell/widgets/form-state";
 import { type EpsonPrinterConfig, getPrinterSettings, isUsbTarget } from "../../storage/settings/printer";
 import {
   getTsePrinterHost,
@@ -77,10 +77,6 @@ function readEntries(settings: TseSettings): TseEntries {
 
 function trimAll(entries: TseEntries): TseEntries {
   return Object.fromEntries(ENTRY_NAMES.map((name) => [name, entries[name].trim()])) as TseEntries;
-}
-
-function isValidPort(text: string): boolean {
-  return /^\d+$/.test(text.trim()) && Number(text) >= 1 && Number(text) <= 65535;
 }
 
 export function isCloudTseBound({ authToken }: Pick<TseEditorState, "authToken">): boolean {

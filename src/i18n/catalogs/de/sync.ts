@@ -4,6 +4,7 @@ export const sync = {
   descriptionUnpaired:
     "Host, Port und bei Bedarf das Serverzertifikat. Einstellungen auch unvollständig speichern oder mit einem 6-stelligen Code koppeln, um das Auth-Token zu erhalten; danach werden Kategorien und Produkte im Hintergrund geladen.",
   host: "Host / IP",
+  hostError: "Nur Name oder IP-Adresse eingeben, ohne „https://“ und ohne Leerzeichen",
   port: "Port",
   portError: "Gültigen Port eingeben (1–65535)",
   pairingCode: "Kopplungscode",

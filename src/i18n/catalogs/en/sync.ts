@@ -4,6 +4,7 @@ export const sync = {
   descriptionUnpaired:
     "Host, port, and optional server certificate. Save settings with any fields filled, or pair with a 6-digit code to acquire the auth token; background sync then loads categories and products.",
   host: "Host / IP",
+  hostError: 'Enter only the name or IP address, without "https://" and without blanks',
   port: "Port",
   portError: "Enter a valid port (1–65535)",
   pairingCode: "Pairing code",
