@@ -42,7 +42,6 @@ async function buildHost() {
           main: "host/main.ts",
           thread: "host/database/thread.ts",
           peers: "peers/demo.ts",
-          bakery: "peers/bakery/seed.ts",
         },
         output: { entryFileNames: "[name].js" },
       },

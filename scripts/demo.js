@@ -20,14 +20,12 @@ await buildChanged(["host", "device"]);
 const { fillDemoSettings, startDemoPeers } = await import("../build/host/peers.js");
 const deploymentFile = join(folder, "deployment.json");
 mkdirSync(folder, { recursive: true, mode: 0o700 });
-const deployment = await startDemoPeers(folder).catch((error) => {
+const addresses = await startDemoPeers(folder, productCount).catch((error) => {
   console.error(`Die simulierten Dienste starten nicht (läuft die Demo schon?): ${error.message}`);
   process.exit(1);
 });
-const { seedBakery } = await import("../build/host/bakery.js");
-await seedBakery(folder, productCount);
-await fillDemoSettings(folder);
-writeFileSync(deploymentFile, JSON.stringify(deployment));
+await fillDemoSettings(folder, addresses);
+writeFileSync(deploymentFile, JSON.stringify(addresses.deployment));
 // Options that the user gave come last and win.
 process.argv.splice(2, 0, "--data", folder, "--deployment", deploymentFile);
 await import("../build/host/main.js");

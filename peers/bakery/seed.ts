@@ -2,7 +2,8 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { openTillFolder } from "../till-folder";
-import { createBakeryCatalog, createLargeCatalog, PICTURE_FOLDER, type ShopCatalog } from "./catalog";
+import { createBakeryCatalog, createLargeCatalog, type ShopCatalog } from "./catalog";
+import { readPicture } from "./picture-files";
 
 /** Writes the shop's goods into a till's data folder, unless they are there already. No till may be running on it. */
 export async function seedBakery(folder: string, productCount = 0): Promise<void> {
@@ -25,11 +26,7 @@ async function storeCatalog(folder: string, catalog: ShopCatalog): Promise<void>
   );
   const { upsertPicture } = await import("../../src/sales/catalog/pictures");
   const { closeDatabase, runInTransaction } = await import("../../src/storage/database");
-  // Both this file and its build lie two levels below the project.
-  const pictureFolder = join(import.meta.dirname, "..", "..", PICTURE_FOLDER);
-  const pictures = new Map(
-    [...catalog.drawings.keys()].map((hash) => [hash, readFileSync(join(pictureFolder, `${hash}.webp`), "base64")]),
-  );
+  const pictures = new Map([...catalog.drawings.keys()].map((hash) => [hash, readPicture(hash)!.toString("base64")]));
   const storePicture = (imghash: string, owner: { productId: number } | { categoryId: number }) =>
     upsertPicture({ imghash, ...owner, dataBase64: pictures.get(imghash) ?? "", mime: "image/webp" });
   runInTransaction(() => {

@@ -1,7 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
-import { PICTURE_FOLDER, type ShopCatalog } from "../bakery/catalog";
+import type { ShopCatalog } from "../bakery/catalog";
+import { readPicture } from "../bakery/picture-files";
 
 export type SyncKind = "category" | "product" | "customer" | "deletedEntity";
 export type ServerRow = Readonly<Record<string, unknown>> & { _id: string | number };
@@ -21,18 +20,6 @@ const ENTITY_TYPES = { product: "1", category: "2" } as const;
 
 /** Doubles can't tell its neighbours apart, so that a till that counts with them loses rows. */
 const LONG_CURSOR = 90_071_992_547_409_930n;
-
-// Both this file and its build lie two levels below the project.
-const PICTURES = join(import.meta.dirname, "..", "..", PICTURE_FOLDER);
-
-export function readBakeryPicture(imghash: string): Buffer | undefined {
-  if (!/^[0-9a-f]+$/.test(imghash)) return undefined;
-  try {
-    return readFileSync(join(PICTURES, `${imghash}.webp`));
-  } catch {
-    return undefined;
-  }
-}
 
 export interface SyncShopOptions {
   catalog?: Pick<ShopCatalog, "categories" | "products">;
@@ -70,7 +57,7 @@ export class SyncShop {
     this.companyUuid = options.companyUuid ?? randomUUID();
     this.mandantId = options.mandantId ?? "1";
     this.pairingCode = options.pairingCode ?? "482913";
-    this.readPicture = options.readPicture ?? readBakeryPicture;
+    this.readPicture = options.readPicture ?? readPicture;
     for (const row of catalog.categories) this.put("category", row);
     this.lastCursor = LONG_CURSOR;
     for (const row of catalog.products) this.put("product", row);

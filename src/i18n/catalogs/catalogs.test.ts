@@ -17,6 +17,7 @@ const ADDED_KEYS = [
   "checkout.cashMovementWithoutAmount",
   "checkout.cashMovementOnlyCash",
   "printer.failures.",
+  "sync.hostError",
 ];
 
 function collectTexts(group: TranslationCatalog, prefix = ""): [key: string, text: string][] {
