@@ -1,4 +1,4 @@
-import { create } from "qrcode";
+import { create, type QRCodeOptions } from "qrcode";
 import { utf8ToBytes } from "../../storage/bytes";
 import type { Raster } from "./raster";
 
@@ -17,7 +17,9 @@ export interface QrCode {
 
 /** As large as fits into that many pixels. Throws when the text is too long. */
 export function createQrCode(text: string, maxSide: number): QrCode {
-  const { modules } = create([{ data: utf8ToBytes(text), mode: "byte" }], { errorCorrectionLevel: "M" });
+  // Trying all masks for the best one takes ten times as long, and signatures are as random as a mask makes them.
+  const options: QRCodeOptions = { errorCorrectionLevel: "M", maskPattern: 2 };
+  const { modules } = create([{ data: utf8ToBytes(text), mode: "byte" }], options);
   const size = modules.size;
   const scale = Math.max(1, Math.floor(maxSide / (size + 2 * QUIET_ZONE)));
   return {

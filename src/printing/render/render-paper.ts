@@ -12,6 +12,7 @@ import { createQrCode, type QrCode } from "./qr-code";
 
 /** Five centimetres on paper: a phone reads each module, and the code doesn't outgrow the goods. */
 const MAX_QR_CODE_SIDE = 400;
+const LONG_PAPER = 2000;
 
 type PrintedBaseInfo = Pick<
   BaseInfoSettings,
@@ -53,7 +54,7 @@ export async function renderPaidReceipt(request: ReceiptRenderRequest): Promise<
   const values = buildReceiptValues({ receipt: receipt ?? {}, payment, baseInfo, locale, readClock });
   const lines = readMarkup(fillTemplate(template, values));
   const { qrCode, status } = createFiscalQrCode(request, lines.includes(QR_CODE));
-  return { ...drawToPng(lines, qrCode), tseQrStatus: status };
+  return { ...(await drawToPng(lines, qrCode)), tseQrStatus: status };
 }
 
 export async function renderReconciliation(request: ReconciliationRenderRequest): Promise<ReceiptRenderResult> {
@@ -63,8 +64,10 @@ export async function renderReconciliation(request: ReconciliationRenderRequest)
   return drawToPng(readMarkup(fillTemplate(template, { fields })), null);
 }
 
-function drawToPng(lines: (MarkupLine | typeof QR_CODE)[], qrCode: QrCode | null): ReceiptRenderResult {
+async function drawToPng(lines: (MarkupLine | typeof QR_CODE)[], qrCode: QrCode | null): Promise<ReceiptRenderResult> {
   const raster = drawPaper(lines, qrCode);
+  // The picture of a long receipt is packed in a task of its own: a press or a scan gets through in between.
+  if (raster.height > LONG_PAPER) await new Promise((resolve) => setTimeout(resolve));
   return { dataUrl: raster.toDataUrl(), width: raster.width, height: raster.height };
 }
 

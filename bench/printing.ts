@@ -1,0 +1,103 @@
+import { chromium } from "playwright-core";
+import { build, type Rolldown } from "vite";
+import type * as renderer from "../src/printing/render/render-paper";
+import { DEFAULT_RECEIPT_TEMPLATE } from "../src/printing/text/templates";
+
+declare const paper: typeof renderer;
+
+const RUNS = 40;
+const LIMITS_MS = { 5: 30, 200: 150 };
+const LONGEST_TASK_MS = 50;
+
+async function bundleRenderer(): Promise<string> {
+  const entry = new URL("../src/printing/render/render-paper.ts", import.meta.url).pathname;
+  const [bundle] = (await build({
+    configFile: false,
+    publicDir: false,
+    logLevel: "error",
+    build: { write: false, lib: { entry, name: "paper", formats: ["iife"] } },
+  })) as Rolldown.RolldownOutput[];
+  return bundle!.output[0].code;
+}
+
+function createRequest(lineCount: number): renderer.ReceiptRenderRequest {
+  const signatureValue = "c2ln".repeat(32);
+  const logTime = "2026-07-20T14:30:00.000Z";
+  const tseContext = {
+    clientId: "KASSE-1",
+    processData: "Beleg^250.00_98.00_0.00_0.00_0.00^348.00:Bar",
+    publicKey: `04${"5e".repeat(96)}`,
+    algorithm: "ecdsa-plain-SHA384",
+    timeFormat: "unixTime",
+    signingTimeFormat: "unixTime",
+  };
+  return {
+    locale: "de",
+    utcOffsetMinutes: 120,
+    template: DEFAULT_RECEIPT_TEMPLATE,
+    payment: null,
+    tse: { ...tseContext, cashRegisterId: "KASSE-1" },
+    baseInfo: {
+      company: "",
+      locationName: "Mitte",
+      address: "Weg 1",
+      zip: "1",
+      city: "B",
+      currency: "",
+      revenueTaxId: "",
+    },
+    receipt: {
+      id: "R-00001",
+      status: "paid",
+      completedAt: logTime,
+      tseStart: { transactionNumber: "1", signatureCounter: "1", signatureValue, logTime, serialNumber: "5e" },
+      tseFinish: { signatureCounter: "2", signatureValue, logTime, processType: "Kassenbeleg-V1" },
+      tseContext,
+      lines: Array.from({ length: lineCount }, (_, index) => ({
+        id: String(index),
+        productId: null,
+        name: `Kräutertee aus der Region ${index}`,
+        qty: 1 + (index % 3),
+        price: 3.49 + index / 10,
+        taxRate: index % 2 ? 7 : 19,
+        rebatePct: index % 5 ? 0 : 12.5,
+      })),
+    },
+  };
+}
+
+/** In a browser, each receipt from its request to the picture that the screen shows. */
+export async function measurePrinting() {
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
+  try {
+    const rows = [];
+    for (const [lines, limitMs] of Object.entries(LIMITS_MS)) {
+      const page = await browser.newPage();
+      await page.addScriptTag({ content: await bundleRenderer() });
+      const measured = await page.evaluate(
+        async ({ request, runs }) => {
+          const times: number[] = [];
+          let longestTaskMs = 0;
+          for (let run = 0; run < runs; run++) {
+            const startMs = performance.now();
+            const rendering = paper.renderPaidReceipt(request);
+            // A long receipt gives way once.
+            const firstTaskMs = performance.now() - startMs;
+            await rendering;
+            const wholeMs = performance.now() - startMs;
+            longestTaskMs = Math.max(longestTaskMs, firstTaskMs, wholeMs - firstTaskMs);
+            times.push(wholeMs);
+          }
+          const [firstMs] = times;
+          return { firstMs, p95Ms: times.sort((a, b) => a - b)[Math.floor(runs * 0.95)], longestTaskMs };
+        },
+        { request: createRequest(Number(lines)), runs: RUNS },
+      );
+      rows.push({ step: `Receipt with ${lines} lines`, ...measured, limitMs, longestTaskLimitMs: LONGEST_TASK_MS });
+      await page.close();
+    }
+    return rows;
+  } finally {
+    await browser.close();
+  }
+}
