@@ -99,7 +99,7 @@ export function buildReceiptValues(source: ReceiptSource): TemplateValues {
     },
     blocks: {
       position: lines.map((line) => ({
-        pos_name: describeLine(line, locale).slice(0, POS_NAME_WIDTH).padEnd(POS_NAME_WIDTH),
+        pos_name: describeLine(line, locale),
         pos_total: amount(receiptLineTotal(line)).padStart(POS_TOTAL_WIDTH),
         pos_tax: `${normalizeTaxRatePct(line.taxRate)}%`.padStart(TAX_RATE_WIDTH),
       })),
@@ -108,12 +108,14 @@ export function buildReceiptValues(source: ReceiptSource): TemplateValues {
   };
 }
 
+/** The name gives way to the rebate: "−12%" cut to "−1" would be another rebate. */
 function describeLine(line: ReceiptLine, locale: string): string {
   const name = trimmedText(line.name).normalize() || tFor(locale, "print.item");
   const rebate = clampRebatePct(line.rebatePct);
   const pct = String(roundToCents(rebate)).replace(".", ",");
   const rebateText = rebate > 0 ? ` ${tFor(locale, "print.lineRebate", { pct })}` : "";
-  return `${roundQty(toFiniteNumber(line.qty))}x ${name}${rebateText}`;
+  const start = `${roundQty(toFiniteNumber(line.qty))}x ${name}`.slice(0, POS_NAME_WIDTH - rebateText.length);
+  return (start.trimEnd() + rebateText).padEnd(POS_NAME_WIDTH);
 }
 
 /** Brings its own line break. */

@@ -46,7 +46,7 @@ const failedCard = { transactionCode: "TX9", cardType: "VISA", cardLast4: "1234"
 test("a cash receipt in the columns of the default template", () => {
   const lines = [
     line({ name: "Karte $total$", qty: 2, rebatePct: 12.5 }),
-    line({ name: "Ku\u0308rbiskernbrötchen mit besonders viel Salz", qty: 0.5, taxRate: 19 }),
+    line({ name: "Ku\u0308rbiskernbrötchen mit besonders viel Salz", qty: 0.5, taxRate: 19, rebatePct: 10 }),
     line({ name: " ", qty: -1, price: 0.25 }),
   ];
   const baseInfo = { locationName: "Laden Mitte", address: "Hauptstr. 1", zip: "10115", city: "Berlin" };
@@ -58,18 +58,18 @@ test("a cash receipt in the columns of the default template", () => {
     "Kd-Nr. K-7                                €  St",
     "",
     "2x Karte $total$ −12,5%                5,25   7%",
-    "0.5x Kürbiskernbrötchen mit besonde    1,50  19%",
+    "0.5x Kürbiskernbrötchen mit be −10%    1,35  19%",
     "-1x Artikel                           -0,25   7%",
     "------------------------------------------------",
-    "SUMME                                  6,50    €",
+    "SUMME                                  6,35    €",
     "================================================",
     "Barzahlung",
     "Gegeben: 20,00  Zurück: 17,00",
     "================================================",
     "St           Netto      Steuer      Brutto",
     "7%            4,67        0,33        5,00",
-    "19%           1,26        0,24        1,50",
-    "Gesamt        5,93        0,57        6,50",
+    "19%           1,13        0,22        1,35",
+    "Gesamt        5,80        0,55        6,35",
     "",
     "Bon# R-00042",
     "Datum: 20.07.2026 13:05",
