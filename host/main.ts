@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { setDeployment } from "../src/platform/deployment";
 import { hasDisplay, openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
-import { hostModules } from "./modules";
+import { hostModules, tseSessions } from "./modules";
 import { reportHostError } from "./modules/crash-report-url";
 import { parseStartOptions, type StartOptions, USAGE } from "./options";
 import { type RunningHost, startHost } from "./server";
@@ -54,6 +54,7 @@ async function main(): Promise<void> {
   setDeployment(options.deployment);
   const folderLock = takeDataFolder(options.dataFolder);
   process.on("exit", () => folderLock.close());
+  tseSessions.keepIn(options.dataFolder);
   const host = await listen(options);
 
   // One module's stray error must not end the sale at the counter; the database lives in a thread of its own.
@@ -68,7 +69,7 @@ async function main(): Promise<void> {
   const stop = () => {
     if (isStopping) return;
     isStopping = true;
-    void host.close().finally(() => process.exit(0));
+    void Promise.allSettled([host.close(), tseSessions.closeAll()]).then(() => process.exit(0));
   };
   process.on("SIGINT", stop);
   process.on("SIGTERM", stop);

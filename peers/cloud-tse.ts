@@ -18,6 +18,8 @@ export interface CloudTsePeer extends Peer {
   /** Every token handed out so far is refused from now on. */
   expireTokens(): void;
   setMishap(mishap: CloudTseMishap): void;
+  /** Off at first: a receipt whose signature was lost is signed anew under the id that it had. */
+  setRefusesUsedIds(isOn: boolean): void;
 }
 
 export interface CloudTseOptions {
@@ -30,6 +32,16 @@ export interface CloudTseOptions {
 
 function refuse(status: number, message: string): PeerAnswer {
   return { status, json: { message } };
+}
+
+const AMOUNT = "-?\\d+\\.\\d{2}";
+const RECEIPT_DATA = new RegExp(`^Beleg\\^(${AMOUNT}(?:_${AMOUNT}){4})\\^(${AMOUNT}):(?:Bar|Unbar)$`);
+
+/** What an auditor can add up: the amounts by tax rate give the payment. */
+function isReceiptData(processData: string): boolean {
+  const [, slots = "", paid = ""] = RECEIPT_DATA.exec(processData) ?? [];
+  const cents = (amount: string) => Math.round(Number(amount) * 100);
+  return slots !== "" && slots.split("_").reduce((sum, slot) => sum + cents(slot), 0) === cents(paid);
 }
 
 function describeEntry(entry: SignedEntry, serial: string) {
@@ -50,9 +62,11 @@ export async function startCloudTse(options: CloudTseOptions = {}): Promise<Clou
   const clientByToken = new Map<string, string>();
   const clients = new Set<string>();
   let mishap: CloudTseMishap = "none";
+  let refusesUsedIds = false;
 
   function bind({ headers, body }: ReceivedRequest): PeerAnswer {
-    const credentials = Buffer.from(headers.authorization?.replace(/^Basic /, "") ?? "", "base64").toString();
+    const encoded = /^Basic (\S+)$/.exec(headers.authorization ?? "")?.[1] ?? "";
+    const credentials = Buffer.from(encoded, "base64").toString();
     const separator = credentials.lastIndexOf(":");
     const clientId = credentials.slice(0, separator);
     if (headers["content-type"] !== "application/x-www-form-urlencoded") return refuse(415, "Form content expected");
@@ -82,13 +96,20 @@ export async function startCloudTse(options: CloudTseOptions = {}): Promise<Clou
     if (!transaction.externalId) return refuse(400, "externalTransactionId is missing");
     if (unit.openTransactions.size >= MAX_TRANSACTIONS) return refuse(409, "Too many open transactions");
     const { processType, processData, externalId } = transaction;
+    if (refusesUsedIds && unit.log.some((entry) => entry.externalTransactionId === externalId)) {
+      return refuse(409, `externalTransactionId ${externalId} is used`);
+    }
     return { json: describeEntry(unit.start(clientId, processType, processData, externalId), serial) };
   }
 
   function finish(request: ReceivedRequest, clientId: string, transactionNumber: number): PeerAnswer {
     const transaction = readTransaction(request, clientId);
     if (typeof transaction === "string") return refuse(400, transaction);
-    const entry = unit.finish(clientId, transactionNumber, transaction.processType, transaction.processData);
+    const { processType, processData } = transaction;
+    if (processType === "Kassenbeleg-V1" ? !isReceiptData(processData) : !processData.trim()) {
+      return refuse(400, `processData doesn't fit ${processType}`);
+    }
+    const entry = unit.finish(clientId, transactionNumber, processType, processData);
     return entry
       ? { json: describeEntry(entry, serial) }
       : refuse(404, `No open transaction with number ${transactionNumber}`);
@@ -127,7 +148,7 @@ export async function startCloudTse(options: CloudTseOptions = {}): Promise<Clou
     const { method, path, headers } = request;
     if (headers.accept !== "application/json") return refuse(406, "Accept must be application/json");
     if (method === "POST" && path === "/oauth/token") return bind(request);
-    const clientId = clientByToken.get(headers.authorization?.replace(/^Bearer /, "") ?? "");
+    const clientId = clientByToken.get(/^Bearer (\S+)$/.exec(headers.authorization ?? "")?.[1] ?? "");
     if (!clientId) return { status: 401, json: { error_description: "The token is unknown or has expired" } };
     const reader = readers[path];
     if (method === "GET" && reader) return { json: reader() };
@@ -156,6 +177,9 @@ export async function startCloudTse(options: CloudTseOptions = {}): Promise<Clou
     expireTokens: () => clientByToken.clear(),
     setMishap(next) {
       mishap = next;
+    },
+    setRefusesUsedIds(isOn) {
+      refusesUsedIds = isOn;
     },
   };
 }

@@ -9,7 +9,11 @@ import {
 } from "../host/modules/epson-device-wire";
 import { createPrinterUnit, type PrinterUnit } from "./tse/printer-unit";
 
+/** With "silent-after-signing" the printer itself reports the time-out; with "stall" nothing comes at all. */
 export type PrinterTseMishap = "none" | "stall" | "drop-after-signing" | "silent-after-signing";
+
+/** A connection that broke off keeps the TSE for about this long, unless its till disconnects it afterwards. */
+const LOST_SESSION_MS = 60_000;
 
 export interface PrinterTsePeer {
   host: string;
@@ -19,6 +23,8 @@ export interface PrinterTsePeer {
   calls: string[];
   setMishap(mishap: PrinterTseMishap): void;
   setDelay(delayMs: number): void;
+  /** As when tills crash or cables are pulled. */
+  dropConnections(): void;
   close(): Promise<void>;
 }
 
@@ -28,20 +34,27 @@ export interface PrinterTseOptions {
   unit?: PrinterUnit;
 }
 
-/** A receipt printer's device service with a TSE behind it. One connection at a time may hold the TSE. */
+/** A receipt printer's device service with a TSE behind it. One session at a time holds the TSE, by its `client_id`. */
 export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<PrinterTsePeer> {
   const unit = options.unit ?? createPrinterUnit();
   unit.losePower();
   const calls: string[] = [];
   const sockets = new Set<Socket>();
-  let holder: Socket | null = null;
+  const sessions = new Set<string>();
+  let holder = "";
+  let isWorking = false;
   let mishap: PrinterTseMishap = "none";
   let delayMs = 0;
+
+  function endSession(id: string): void {
+    sessions.delete(id);
+    if (holder === id) holder = "";
+  }
 
   function serve(socket: Socket): void {
     const clientId = String(randomInt(1e9, 2e9));
     const logins = unit.newLogins();
-    let isWorking = false;
+    sessions.add(clientId);
     const send = (name: string, fields: Parameters<typeof writeMessage>[1]) => socket.write(writeMessage(name, fields));
     const refuse = (code: string) =>
       send("error", { sequence: 0, device_id: TSE_DEVICE_ID, code, data: "", data_id: "" });
@@ -67,37 +80,50 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
       isWorking = true;
       const request = JSON.parse(text);
       calls.push(request.function);
+      if (mishap === "stall") {
+        isWorking = false;
+        return;
+      }
+      // The TSE works on: the till never learns what became of the request.
+      let isTimedOut = false;
+      const timer = setTimeout(() => {
+        isTimedOut = true;
+        answer(false, "ERROR_TIMEOUT");
+      }, timeout);
       if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
-      if (mishap === "stall") return;
       const isKnownForm = request.storage?.type === "TSE" && request.compress?.required === false;
       const result = isKnownForm
         ? unit.operate(logins, request.function, request.input)
         : { result: "JSON_ERROR_INVALID_PARAMETER" };
-      const isSigning = ["StartTransaction", "FinishTransaction"].includes(request.function);
-      if (mishap === "silent-after-signing" && isSigning) return;
       isWorking = false;
-      if (mishap === "drop-after-signing" && isSigning) socket.destroy();
-      else answer(true, "SUCCESS", JSON.stringify(result));
+      const isSigning = ["StartTransaction", "FinishTransaction"].includes(request.function);
+      if (isSigning && mishap === "silent-after-signing") return;
+      clearTimeout(timer);
+      if (isSigning && mishap === "drop-after-signing") socket.destroy();
+      else if (!isTimedOut) answer(true, "SUCCESS", JSON.stringify(result));
     }
 
     const handlers: Record<string, (message: DeviceMessage) => void> = {
       open_device(message) {
         const isTse = message.field("device_id") === TSE_DEVICE_ID && message.field("type") === "type_storage";
         let code = isTse ? "OK" : "DEVICE_NOT_FOUND";
-        if (isTse && holder && holder !== socket) code = "DEVICE_IN_USE";
-        if (code === "OK") holder = socket;
+        if (isTse && holder && holder !== clientId) code = "DEVICE_IN_USE";
+        if (code === "OK") holder = clientId;
         send("open_device", { device_id: message.field("device_id") ?? "", code, data_id: "" });
       },
       close_device() {
-        const code = holder === socket ? "OK" : "DEVICE_NOT_OPEN";
-        if (holder === socket) holder = null;
+        const code = holder === clientId ? "OK" : "DEVICE_NOT_OPEN";
+        if (holder === clientId) holder = "";
         send("close_device", { device_id: TSE_DEVICE_ID, code, data_id: "" });
       },
       disconnect(message) {
-        send("disconnect", { code: message.field("client_id") === clientId ? "OK" : "PARAM_ERROR" });
+        const id = message.field("client_id") ?? "";
+        const isKnown = sessions.has(id);
+        endSession(id);
+        send("disconnect", { code: isKnown ? "OK" : "PARAM_ERROR" });
       },
       device_data(message) {
-        if (holder !== socket) refuse("DEVICE_NOT_OPEN");
+        if (holder !== clientId) refuse("DEVICE_NOT_OPEN");
         else void operate(message).catch(() => refuse("SYSTEM_ERROR"));
       },
     };
@@ -106,7 +132,7 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
     socket.on("error", () => {});
     socket.on("close", () => {
       sockets.delete(socket);
-      if (holder === socket) holder = null;
+      setTimeout(() => endSession(clientId), LOST_SESSION_MS).unref();
     });
     socket.on(
       "data",
@@ -119,6 +145,9 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
     send("connect", { data: { client_id: clientId, protocol_version: "2.0" } });
   }
 
+  const dropConnections = () => {
+    for (const socket of sockets) socket.destroy();
+  };
   const server = createServer(serve);
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
@@ -135,10 +164,11 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
     setDelay(next) {
       delayMs = next;
     },
+    dropConnections,
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
-        for (const socket of sockets) socket.destroy();
+        dropConnections();
       }),
   };
 }

@@ -1,8 +1,9 @@
-import { hostModules } from "../../host/modules/index";
+import { hostModules, tseSessions } from "../../host/modules/index";
 import { startHost } from "../../host/server";
 
 /** A host of its own process, so that tests can kill it. Arguments: page folder, data folder, port, deployment. */
 const [pageFolder = "", dataFolder = "", port, deployment = "{}"] = process.argv.slice(2);
+tseSessions.keepIn(dataFolder);
 const host = await startHost({
   pageFolder,
   dataFolder,

@@ -1,8 +1,11 @@
 import { connect, type Socket } from "node:net";
-import { createMessageReader, type DeviceMessage, deviceRequests } from "./epson-device-wire";
+import { setTimeout as sleep } from "node:timers/promises";
+import { createMessageReader, type DeviceMessage, deviceRequests, MIN_TIMEOUT_MS } from "./epson-device-wire";
+import type { TseSessions } from "./epson-tse-sessions";
 
 const CLOSING_LIMIT_MS = 1_000;
 const IN_USE_PAUSE_MS = 200;
+const BUSY_PAUSE_MS = 100;
 
 export class DeviceServiceError extends Error {
   constructor(
@@ -25,24 +28,41 @@ export interface DeviceSession {
 const ANSWER_GRACE_MS = 2_000;
 
 /** One connection that holds the printer's TSE. One request at a time: answers don't say which one they belong to. */
-export async function openDeviceSession(host: string, port: number, deadline: number): Promise<DeviceSession> {
+export async function openDeviceSession(
+  host: string,
+  port: number,
+  deadline: number,
+  sessions: TseSessions,
+): Promise<DeviceSession> {
+  const printer = `${host}:${port}`;
   const line = createLine(connect({ host, port, keepAlive: true, noDelay: true }));
   try {
     const greeting = await line.receive(["connect"], deadline, "CONNECT_FAILED");
-    await openTse(line, deadline);
-    return createSession(line, greeting.field("client_id") ?? "");
+    const clientId = greeting.field("client_id") ?? "";
+    await openTse(line, deadline, sessions.lostId(printer));
+    sessions.begin(printer, clientId);
+    const session = createSession(line, clientId, () => sessions.end(printer));
+    sessions.hold(printer, session);
+    return session;
   } catch (error) {
     line.destroy();
     throw error;
   }
 }
 
-async function openTse(line: Line, deadline: number): Promise<void> {
+async function openTse(line: Line, deadline: number, lostId?: string): Promise<void> {
+  let ownId = lostId;
   for (let pauseMs = IN_USE_PAUSE_MS; ; pauseMs *= 2) {
     line.send(deviceRequests.open());
     const answer = await line.receive(["open_device"], deadline, "DEVICE_OPEN_TIMEOUT");
     const code = answer.field("code") ?? "";
     if (code === "OK") return;
+    if (code === "DEVICE_IN_USE" && ownId) {
+      line.send(deviceRequests.disconnect(ownId));
+      await line.receive(["disconnect"], deadline, "DEVICE_OPEN_TIMEOUT");
+      ownId = undefined;
+      continue;
+    }
     // Another till holds the TSE for a moment; pauses of unequal length keep two tills from colliding for ever.
     const nextPauseMs = pauseMs * (1 + Math.random());
     if (code !== "DEVICE_IN_USE" || Date.now() + nextPauseMs > deadline) {
@@ -52,22 +72,30 @@ async function openTse(line: Line, deadline: number): Promise<void> {
         true,
       );
     }
-    await new Promise((resolve) => setTimeout(resolve, nextPauseMs));
+    await sleep(nextPauseMs);
   }
 }
 
-function createSession(line: Line, clientId: string): DeviceSession {
+function createSession(line: Line, clientId: string, onEnded: () => void): DeviceSession {
   let sequence = 0;
   return {
     isOpen: line.isOpen,
     async operate(requestJson, timeoutMs) {
-      line.send(deviceRequests.operate(++sequence, timeoutMs, requestJson));
+      const deadline = Date.now() + timeoutMs;
       try {
-        const answer = await line.receive(["device_data"], Date.now() + timeoutMs + ANSWER_GRACE_MS, "TSE_TIMEOUT");
-        const result = answer.field("resultdata");
-        if (result) return result;
-        const code = answer.field("code") || "NO_RESULT";
-        throw new DeviceServiceError(`The printer did not carry out the TSE request (${code})`, code, true);
+        for (;;) {
+          const leftMs = Math.max(MIN_TIMEOUT_MS, deadline - Date.now());
+          line.send(deviceRequests.operate(++sequence, leftMs, requestJson));
+          const answer = await line.receive(["device_data"], Date.now() + leftMs + ANSWER_GRACE_MS, "TSE_TIMEOUT");
+          const result = answer.field("resultdata");
+          if (result) return result;
+          const code = answer.field("code") || "NO_RESULT";
+          // The TSE still works on a request that has timed out; this one was not begun.
+          if (code !== "ERROR_DEVICE_BUSY" || Date.now() + BUSY_PAUSE_MS > deadline) {
+            throw new DeviceServiceError(`The printer did not carry out the TSE request (${code})`, code, true);
+          }
+          await sleep(BUSY_PAUSE_MS);
+        }
       } catch (error) {
         // A late answer would pass for the answer to the next request.
         if ((error as DeviceServiceError).code === "TSE_TIMEOUT") line.destroy();
@@ -81,6 +109,7 @@ function createSession(line: Line, clientId: string): DeviceSession {
         await line.receive(["close_device"], deadline, "CLOSE_TIMEOUT");
         line.send(deviceRequests.disconnect(clientId));
         await line.receive(["disconnect"], deadline, "CLOSE_TIMEOUT");
+        onEnded();
       } catch {
         // The connection ends in any case.
       }

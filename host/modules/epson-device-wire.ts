@@ -5,6 +5,9 @@
 
 export const TSE_DEVICE_ID = "local_TSE";
 export const MAX_REQUEST_BYTES = 64 * 1024;
+/** The printer accepts no shorter and no longer limits. */
+export const MIN_TIMEOUT_MS = 100;
+export const MAX_TIMEOUT_MS = 120_000;
 const MAX_MESSAGE_BYTES = 16 * 1024 * 1024;
 
 const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };

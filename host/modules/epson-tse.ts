@@ -1,10 +1,8 @@
 import type { EpsonTseModule } from "../../src/platform/epson-tse";
 import { type DeviceServiceError, type DeviceSession, openDeviceSession } from "./epson-device-session";
-import { MAX_REQUEST_BYTES } from "./epson-device-wire";
+import { MAX_REQUEST_BYTES, MAX_TIMEOUT_MS, MIN_TIMEOUT_MS } from "./epson-device-wire";
+import { TseSessions } from "./epson-tse-sessions";
 
-/** The printer accepts no shorter and no longer limits. */
-const MIN_TIMEOUT_MS = 100;
-const MAX_TIMEOUT_MS = 120_000;
 /** A connection locks the printer's TSE for other tills. The till's polls come more often than this. */
 const IDLE_LIMIT_MS = 30_000;
 
@@ -49,7 +47,10 @@ function prepareRequest(requestJson: string): { functionName: string; text: stri
   return { functionName: String(request.function), text };
 }
 
-export function createEpsonTseModule({ idleLimitMs = IDLE_LIMIT_MS } = {}): EpsonTseModule {
+export function createEpsonTseModule({
+  idleLimitMs = IDLE_LIMIT_MS,
+  sessions = new TseSessions(),
+} = {}): EpsonTseModule {
   const printers = new Map<string, Printer>();
 
   function printerAt(host: string, port: number): Printer {
@@ -104,7 +105,7 @@ export function createEpsonTseModule({ idleLimitMs = IDLE_LIMIT_MS } = {}): Epso
   }
 
   async function connectedSession(printer: Printer, host: string, port: number, deadline: number) {
-    if (!printer.session?.isOpen()) printer.session = await openDeviceSession(host.trim(), port, deadline);
+    if (!printer.session?.isOpen()) printer.session = await openDeviceSession(host.trim(), port, deadline, sessions);
     return printer.session;
   }
 

@@ -1,10 +1,14 @@
 import { crashReportUrl } from "./crash-report-url";
 import { createEpsonPrinterModule } from "./epson-printer";
 import { createEpsonTseModule } from "./epson-tse";
+import { TseSessions } from "./epson-tse-sessions";
 import { https } from "./https";
 import { settingsFile } from "./settings-file";
 import { shareImage } from "./share-image";
 import { zplPrinter } from "./zpl-printer";
+
+/** Noted in the till's data folder and closed with the host. */
+export const tseSessions = new TseSessions();
 
 /** What the page can call, by the names of `NativeModules`. A module is one file, pinned to its contract there. */
 export const hostModules = {
@@ -12,7 +16,7 @@ export const hostModules = {
   SettingsFile: settingsFile,
   ShareImage: shareImage,
   CrashReportUrl: crashReportUrl,
-  EpsonTseModule: createEpsonTseModule(),
+  EpsonTseModule: createEpsonTseModule({ sessions: tseSessions }),
   EpsonBlePrinter: createEpsonPrinterModule(),
   ZplPrinterModule: zplPrinter,
 };

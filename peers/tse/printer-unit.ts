@@ -5,6 +5,11 @@ import { createSigningUnit, formatLogTime, type SignedEntry, type SigningUnit } 
 
 const ADMINISTRATOR = "Administrator";
 const MAX_RETRIES = 3;
+const PUK_LENGTH = 6;
+const PIN_LENGTH = 5;
+const SELF_TEST_VALID_MS = 25 * 3_600_000;
+/** Everything else waits for a self-test that is due. */
+const WORKS_WITHOUT_SELF_TEST = ["GetStorageInfo", "GetChallenge", "RunTSESelfTest"];
 /** No multiple of 3: every chunk ends in padding of its own. */
 const EXPORT_CHUNK_BYTES = 10_000;
 
@@ -28,8 +33,10 @@ export interface PrinterLogins {
 export interface PrinterUnit {
   signing: SigningUnit;
   clients: Set<string>;
-  /** The clock is lost without power. */
+  /** The clock is lost without power; the self-test runs at the next start. */
   losePower(): void;
+  /** As after 25 hours without a restart. */
+  letSelfTestFallDue(): void;
   newLogins(): PrinterLogins;
   operate(logins: PrinterLogins, functionName: string, input: Input): { result: string; output?: Input };
 }
@@ -53,6 +60,14 @@ class Refusal extends Error {
     super(result);
   }
 }
+
+const newLogins = (): PrinterLogins => ({
+  challenges: new Map(),
+  isHost: false,
+  isAdmin: false,
+  timeAdmins: new Set(),
+  exportParts: null,
+});
 
 function demand(condition: unknown, result: string): asserts condition {
   if (!condition) throw new Refusal(result);
@@ -78,6 +93,7 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
   const clients = new Set(options.clients);
   let isInitialized = Boolean(options.puk);
   let hasValidTime = false;
+  let selfTestDueAt = Date.now() + SELF_TEST_VALID_MS;
 
   function checkHash(logins: PrinterLogins, userId: string, hash: unknown): void {
     const challenge = logins.challenges.get(userId);
@@ -96,9 +112,14 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
     secret.retries = MAX_RETRIES;
   }
 
+  function checkLength(secret: unknown, length: number): void {
+    demand(typeof secret === "string" && secret.length === length, "JSON_ERROR_INVALID_PARAMETER");
+  }
+
   function unblock(role: Role, logins: PrinterLogins, input: Input) {
     demand(logins.isHost, "OTHER_ERROR_UNAUTHENTICATED_HOST");
     checkSecret(puk, input.puk);
+    checkLength(input.newPin, PIN_LENGTH);
     pins[role] = secretOf(String(input.newPin));
   }
 
@@ -133,10 +154,10 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
         startedTransactions: signing.openTransactions.size,
         maxStartedTransactions: 512,
         tseInitializationState: isInitialized ? "INITIALIZED" : "UNINITIALIZED",
-        hasPassedSelfTest: true,
+        hasPassedSelfTest: Date.now() < selfTestDueAt,
         isTSEUnlocked: true,
         hasValidTime,
-        timeUntilNextSelfTest: 90_000,
+        timeUntilNextSelfTest: Math.max(0, Math.floor((selfTestDueAt - Date.now()) / 1000)),
         certificateExpirationDate: "2099-12-31T23:59:59Z",
         tarExportSize: signing.exportTar().length,
         tseCapacity: 14_000_000,
@@ -145,6 +166,12 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
       },
       smartInformation: { tseHealth: "PASS", isReplacementNeeded: false },
     }),
+    RunTSESelfTest: (logins) => {
+      Object.assign(logins, newLogins());
+      hasValidTime = false;
+      selfTestDueAt = Date.now() + SELF_TEST_VALID_MS;
+      return undefined;
+    },
     GetLogMessageCertificate: () => ({
       logMessageCertificate: Buffer.from(signing.certificatePem).toString("base64"),
     }),
@@ -188,7 +215,9 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
     },
     SetUp: (_logins, input) => {
       demand(!isInitialized, "TSE1_ERROR_TSE_ALREADY_SET_UP");
-      demand(String(input.puk).length >= 6, "JSON_ERROR_INVALID_PARAMETER");
+      checkLength(input.puk, PUK_LENGTH);
+      checkLength(input.adminPin, PIN_LENGTH);
+      checkLength(input.timeAdminPin, PIN_LENGTH);
       puk.value = String(input.puk);
       pins.admin = secretOf(String(input.adminPin));
       pins.timeAdmin = secretOf(String(input.timeAdminPin));
@@ -213,6 +242,7 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
     ChangePuk: (logins, { oldPuk, newPuk }) => {
       demand(logins.isHost, "OTHER_ERROR_UNAUTHENTICATED_HOST");
       checkSecret(puk, oldPuk);
+      checkLength(newPuk, PUK_LENGTH);
       puk.value = String(newPuk);
       return undefined;
     },
@@ -266,17 +296,18 @@ export function createPrinterUnit(options: PrinterUnitOptions = {}): PrinterUnit
     clients,
     losePower() {
       hasValidTime = false;
+      selfTestDueAt = Date.now() + SELF_TEST_VALID_MS;
     },
-    newLogins: () => ({
-      challenges: new Map(),
-      isHost: false,
-      isAdmin: false,
-      timeAdmins: new Set(),
-      exportParts: null,
-    }),
+    letSelfTestFallDue() {
+      selfTestDueAt = 0;
+    },
+    newLogins,
     operate(logins, functionName, input) {
       const run = functions[functionName];
       if (!run) return { result: "JSON_ERROR_UNKNOWN_FUNCTION" };
+      if (Date.now() >= selfTestDueAt && !WORKS_WITHOUT_SELF_TEST.includes(functionName)) {
+        return { result: "TSE1_ERROR_WRONG_STATE_NEEDS_SELF_TEST" };
+      }
       try {
         const output = run(logins, input) ?? {};
         if (isInitialized) {

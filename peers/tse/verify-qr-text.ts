@@ -30,10 +30,9 @@ export function verifyQrText(text: string): boolean {
     encodeElement(0x30, encodeOid(EC_PUBLIC_KEY), encodeOid(curve.oid)),
     encodeElement(0x03, Buffer.from([0]), publicKey),
   );
-  return verify(
-    curve.hash,
-    message,
-    { key: createPublicKey({ key: spki, format: "der", type: "spki" }), dsaEncoding: "ieee-p1363" },
-    Buffer.from(signature ?? "", "base64"),
+  const verifying = createPublicKey({ key: spki, format: "der", type: "spki" });
+  const bytes = Buffer.from(signature ?? "", "base64");
+  return (["ieee-p1363", "der"] as const).some((dsaEncoding) =>
+    verify(curve.hash, message, { key: verifying, dsaEncoding }, bytes),
   );
 }

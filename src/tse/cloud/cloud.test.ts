@@ -1,11 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { https } from "../../../host/modules/https";
 import { type CloudTsePeer, startCloudTse } from "../../../peers/cloud-tse";
+import { verifyQrText } from "../../../peers/tse/verify-qr-text";
 import { setDeployment } from "../../platform/deployment";
 import { getPlatform, installPlatform } from "../../platform/platform";
+import { getReceipt } from "../../sales/receipt-queries";
+import { openReceiptWith, resetTill } from "../../sales/testing";
 import { getTseSettings, saveTseSettings } from "../../storage/settings/tse";
-import { openSignableReceipt, sell } from "../../testing/tse-peers";
-import { isTseNotOpenTransactionError, retryReceiptTseFinish } from "../receipt-signing";
+import { openSignableReceipt, qrTextOf, sell } from "../../testing/tse-peers";
+import { tseEngine } from "../engine";
+import { buildCancelledReceiptProcessData } from "../process-data";
+import { isTseNotOpenTransactionError, retryReceiptTseFinish, startReceiptTseTransaction } from "../receipt-signing";
 import { type BindRequest, pairWithTseServer } from "./cloud-binding";
 import {
   exportCloudTseTar,
@@ -82,11 +87,41 @@ test.each<[Partial<BindRequest>, string]>([
 });
 
 test("a transaction that the service doesn't hold is told apart from other failures", async () => {
-  const failure = await finishTseTransaction(getTseSettings(), "KASSE-1", "77", {}).catch((error) => error);
+  const processData = buildCancelledReceiptProcessData();
+  const failure = await finishTseTransaction(getTseSettings(), "KASSE-1", "77", { processData }).catch(
+    (error) => error,
+  );
   expect(isTseNotOpenTransactionError(failure)).toBe(true);
   peer.setFaults({ failStatus: 500 });
-  const outage = await finishTseTransaction(getTseSettings(), "KASSE-1", "77", {}).catch((error) => error);
+  const outage = await finishTseTransaction(getTseSettings(), "KASSE-1", "77", { processData }).catch((error) => error);
   expect(isTseNotOpenTransactionError(outage)).toBe(false);
+});
+
+test("a start whose answer was lost is taken over, one of an older receipt with the same number is not", async () => {
+  const stray = peer.unit.start("KASSE-1", "Kassenbeleg-V1", "", "R-00001");
+  peer.unit.openTransactions.get(stray.transactionNumber)!.startTime = "2020-01-01T00:00:00Z";
+  resetTill();
+  saveTseSettings({ tseMode: "cloud", ...binding, authToken: (await pairWithTseServer(binding)).authToken });
+  peer.setMishap("drop-after-signing");
+  const receipt = openReceiptWith({});
+  await expect(startReceiptTseTransaction(receipt)).rejects.toThrow("Network error");
+  peer.setMishap("none");
+  await tseEngine.refresh();
+  expect(peer.unit.openTransactions.size).toBe(2);
+  await sell(receipt);
+  expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+  expect([...peer.unit.openTransactions.keys()]).toEqual([stray.transactionNumber]);
+});
+
+test("a receipt opened under another register id is signed under the new one", async () => {
+  const receipt = await openSignableReceipt();
+  const renamed = { ...binding, cashRegisterId: "KASSE-2" };
+  saveTseSettings({ ...renamed, ...(await pairWithTseServer(renamed)) });
+  await sell(receipt);
+  expect(getReceipt(receipt.id)).toMatchObject({
+    tseStart: { clientId: "KASSE-2" },
+    tseContext: { clientId: "KASSE-2" },
+  });
 });
 
 test("a page that stands in for the service passes for no signature", async () => {
