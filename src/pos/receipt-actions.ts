@@ -1,5 +1,5 @@
 import { t } from "../i18n";
-import { errorMessage } from "../platform/values";
+import { describeFailure } from "../i18n/failure-text";
 import type { ReceiptLineDraft } from "../receipt/line-draft";
 import { startCashMovementReceipt } from "../sales/cash-movements";
 import {
@@ -263,7 +263,7 @@ export class ReceiptActions {
   }
 
   private showError(error: unknown, fallback: string): void {
-    this.state.showMessage(errorMessage(error, fallback));
+    this.state.showMessage(describeFailure(error, fallback));
   }
 }
 

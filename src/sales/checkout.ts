@@ -1,3 +1,4 @@
+import { describeFailure } from "../i18n/failure-text";
 import { t } from "../i18n/index";
 import { isCashMovementReceipt } from "./cash-movement-lines";
 import type { CheckoutScreen } from "./checkout-state";
@@ -13,7 +14,7 @@ import {
   toNumberOrNull,
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
-import { getReceipt } from "./receipt-queries";
+import { getReceipt, getReceiptStatus } from "./receipt-queries";
 import { assertReturnsWithinSold } from "./return-limits";
 import { holdReceiptForCheckout, isReceiptInCheckout } from "./running-checkouts";
 import { type CardPaymentResult, getSalesServices } from "./services";
@@ -73,7 +74,7 @@ const returnsOnlySoldGoods: Check = ({ id, lines }) => {
     assertReturnsWithinSold(id, lines);
     return null;
   } catch (error) {
-    return messageOf(error);
+    return describeFailure(error);
   }
 };
 
@@ -124,7 +125,7 @@ export async function checkoutActiveReceipt(
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
     screen.showPayment(null);
-    screen.showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
+    screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
   } finally {
     release();
     signal?.removeEventListener("abort", release);
@@ -180,7 +181,8 @@ async function completeCheckout(
   try {
     screen.showPayment({ by: method, receiptId: receipt.id });
     try {
-      await services.finishTseTransaction(receipt.id, method);
+      // The screen may not know yet that it was paid by card or cancelled; the TSE would sign it as a cash sale.
+      if (getReceiptStatus(receipt.id) === "open") await services.finishTseTransaction(receipt.id, method);
     } catch (error) {
       console.error(`[TSE] Finish failed during ${method} checkout:`, error);
     }
@@ -197,7 +199,7 @@ async function completeCheckout(
     void services.requestOrderSync().catch(() => {});
   } catch (error) {
     screen.showPayment(null);
-    screen.showMessage(messageOf(error) || t("checkout.checkoutFailed", "Checkout failed"));
+    screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
   } finally {
     release();
   }
@@ -228,7 +230,7 @@ export async function executeRecheckActiveReceipt(
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
     screen.showPayment(null);
-    screen.showMessage(messageOf(error) || t("checkout.paymentRecheckFailed", "Payment recheck failed"));
+    screen.showMessage(describeFailure(error, t("checkout.paymentRecheckFailed", "Payment recheck failed")));
   }
 }
 
@@ -246,8 +248,4 @@ function showPaid(screen: CheckoutScreen, receiptId: string): void {
 export function isCheckoutSupersededError(error: unknown): boolean {
   const { code, name } = (error ?? {}) as { code?: unknown; name?: unknown };
   return code === "CHECKOUT_SUPERSEDED" || name === "CheckoutSupersededError";
-}
-
-function messageOf(error: unknown): string {
-  return String((error as { message?: unknown } | null)?.message ?? "");
 }

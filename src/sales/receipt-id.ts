@@ -43,6 +43,14 @@ export function takeNextReceiptId(): string {
   return id;
 }
 
+/** For a number whose receipt never came to be; once another one was taken, it stays a gap. */
+export function returnReceiptId(id: string): void {
+  const { receiptPrefix, receiptNumberLength } = getReceiptIdSettings();
+  const taken = getSetting(BASE_INFO_KEYS.receiptNextNumber);
+  if (formatReceiptId(receiptPrefix, taken, receiptNumberLength) !== id) return;
+  setSetting(BASE_INFO_KEYS.receiptNextNumber, String(Number(taken) - 1));
+}
+
 /** A counter that was set back, or a prefix that was used before, meets existing receipts: those numbers are skipped. */
 function findNextReceiptId({ receiptPrefix, receiptNumberLength }: ReceiptIdForm): { id: string; number: number } {
   let number = Math.max(0, Number.parseInt(getSetting(BASE_INFO_KEYS.receiptNextNumber), 10) || 0) + 1;

@@ -17,7 +17,7 @@ import { assertReturnsWithinSold } from "./return-limits";
 import { isReceiptInCheckout, listReceiptsInCheckout } from "./running-checkouts";
 import type { Receipt, ReceiptLine, ReceiptStatus } from "./types";
 
-export { peekNextReceiptId } from "./receipt-id";
+export { peekNextReceiptId, returnReceiptId, takeNextReceiptId } from "./receipt-id";
 
 /** What a write of content gives; callers take it from `receiptWriteArgs`. */
 export interface ReceiptContent {
@@ -73,12 +73,12 @@ function changeIdleReceipt(id: string, statuses: readonly ReceiptStatus[], chang
 }
 
 /** Whoever opens a receipt for sale starts its TSE transaction afterwards. */
-export function createOpenReceipt(): Receipt {
+export function createOpenReceipt(reservedId?: string): Receipt {
   if (!isTseConfigured()) throw new TseNotPairedError();
   const { rows } = initDatabase().execute(
     `INSERT INTO receipts (id, status, currency, total, lines_json, created_at)
      VALUES (?, 'open', ?, 0, '[]', ?) RETURNING ${RECEIPT_ROW_COLUMNS.join(", ")}`,
-    [takeNextReceiptId(), resolveReceiptCurrency(), new Date().toISOString()],
+    [reservedId ?? takeNextReceiptId(), resolveReceiptCurrency(), new Date().toISOString()],
   );
   return mapReceiptRow(rows.item(0)!);
 }

@@ -35,6 +35,11 @@ export function getReceipt(id: string): Receipt | null {
   return selectReceipt("WHERE id = ?", [String(id)]);
 }
 
+export function getReceiptStatus(id: string): ReceiptStatus | null {
+  const { rows } = initDatabase().execute("SELECT status FROM receipts WHERE id = ?", [id]);
+  return (rows.item(0)?.status as ReceiptStatus | undefined) ?? null;
+}
+
 export function loadOpenReceipt(): Receipt | null {
   return selectReceipt("WHERE status = 'open' ORDER BY created_at DESC");
 }
@@ -168,6 +173,10 @@ export function saveReceiptTseFinish(id: string, finish?: object | null, context
   });
 }
 
+export function saveReceiptTseContext(id: string, context: object): Receipt | null {
+  return setReceiptColumns(id, { tse_context_json: JSON.stringify(context) });
+}
+
 export function clearReceiptTseStart(id: string): Receipt | null {
   return setReceiptColumns(id, { tse_transaction_number: null, tse_start_json: null });
 }
@@ -221,5 +230,14 @@ export function listPaidMissingTseFinish({ limit }: ListOptions = {}): string[] 
        AND (tse_error IS NULL OR tse_error = '')`,
     "completed_at, created_at",
     limit,
+  );
+}
+
+/** Signed before the till knew the TSE's public key, without which there is no QR code. */
+export function listSignedMissingTseKey({ limit }: ListOptions = {}): Receipt[] {
+  return selectReceipts(
+    `WHERE instr(tse_context_json, '"publicKey":""') > 0 AND COALESCE(tse_finish_json, '') NOT IN ('', 'null')
+     ORDER BY completed_at DESC LIMIT ?`,
+    [limitOf(limit, 100)],
   );
 }

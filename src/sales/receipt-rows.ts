@@ -113,6 +113,7 @@ export function parseTseStart(text: unknown): ReceiptTseStart | null {
     signatureValue: asText(answer.signatureValue),
     logTime: asText(answer.logTime),
     serialNumber: asText(answer.serialNumber),
+    clientId: asText(answer.clientId),
   };
 }
 

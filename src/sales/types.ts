@@ -33,6 +33,8 @@ export interface ReceiptTseStart {
   signatureValue: string;
   logTime: string;
   serialNumber: string;
+  /** The till's id at the TSE when it asked; missing in older receipts. */
+  clientId?: string;
 }
 
 export interface ReceiptTseFinish {

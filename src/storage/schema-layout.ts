@@ -174,6 +174,8 @@ export const SALES_INDEXES = [
      WHERE status IN ('paid', 'cancelled')
        AND (tse_finish_json IS NULL OR tse_finish_json = '' OR tse_finish_json = 'null')
        AND (tse_error IS NULL OR tse_error = '')`,
+  `idx_receipts_missing_tse_key ON receipts(completed_at DESC)
+     WHERE instr(tse_context_json, '"publicKey":""') > 0`,
   `idx_receipts_paid_reconciled_noncard ON receipts(reconciliation_id, total)
      WHERE status = 'paid' AND reconciliation_id IS NOT NULL
        AND (payment_method IS NULL OR payment_method = 'cash')`,

@@ -63,6 +63,7 @@ export const TSE_KEYS = {
   epsonAdminPin: "epsontseadminpin",
   epsonTimeAdminPin: "epsontsetimeadminpin",
   epsonEnabled: "epsontseenabled",
+  epsonRefusedPins: "epsontserefusedpins",
 } as const;
 
 export const PRINTER_KEYS = {
@@ -132,6 +133,7 @@ export const SECRET_SETTING_KEYS: ReadonlySet<string> = new Set([
   TSE_KEYS.epsonPuk,
   TSE_KEYS.epsonAdminPin,
   TSE_KEYS.epsonTimeAdminPin,
+  TSE_KEYS.epsonRefusedPins,
   SUMUP_KEYS.apiKey,
   SUMUP_KEYS.affiliateKey,
   SUMUP_KEYS.iotKey,

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { verifyQrText } from "../../peers/tse/verify-qr-text";
 import { peekNextReceiptId } from "../sales/receipt-lifecycle";
 import { loadOpenReceipt } from "../sales/receipt-queries";
-import { resetTill } from "../sales/testing";
+import { formatReceiptId } from "../sales/receipt-rows";
+import { openReceiptWith, resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
 import { type BoundTse, bindPrinterTse, qrTextOf } from "../testing/tse-peers";
 import { signCustomTseProcess } from "./custom-signature";
@@ -37,6 +38,14 @@ test("a free text is signed on one line and kept in a paid receipt of 0.00", asy
   expect(verifyQrText(qrTextOf(result.receiptId))).toBe(true);
 });
 
+test("a sale that begins while a text is being signed gets the next number", async () => {
+  tse.setDelay(20);
+  const [id, next] = [peekNextReceiptId(), formatReceiptId("R-", 2, 5)];
+  const signing = signCustomTseProcess({ processData: "text" });
+  expect(openReceiptWith({}).id).toBe(next);
+  expect(await signing).toMatchObject({ receiptId: id, receipt: { id, status: "paid" } });
+});
+
 test("a signing that fails uses up no receipt number and leaves no receipt", async () => {
   const nextId = peekNextReceiptId();
   getDatabase().execute(
@@ -48,6 +57,7 @@ test("a signing that fails uses up no receipt number and leaves no receipt", asy
 
   const entryCount = tse.signing.log.length;
   await expect(signCustomTseProcess({ processData: " \r\n " })).rejects.toThrow();
+  await expect(signCustomTseProcess({ processData: "a;b" })).rejects.toThrow("QR");
   expect(tse.signing.log).toHaveLength(entryCount);
   tse.setMishap("drop-after-signing");
   await expect(signCustomTseProcess({ processData: "text" })).rejects.toThrow();

@@ -1,6 +1,6 @@
 import { t } from "../i18n";
 import { toText } from "../platform/values";
-import { completeCashReceipt, createOpenReceipt, peekNextReceiptId } from "../sales/receipt-lifecycle";
+import { completeCashReceipt, createOpenReceipt, returnReceiptId, takeNextReceiptId } from "../sales/receipt-lifecycle";
 import { saveReceiptTseFinish, saveReceiptTseStart } from "../sales/receipt-queries";
 import { getSalesServices } from "../sales/services";
 import type { Receipt, ReceiptLine } from "../sales/types";
@@ -8,7 +8,7 @@ import { runInTransaction } from "../storage/database";
 import { isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { tseEngine } from "./engine";
-import { buildReceiptTseContext, notifyReceiptTseDataChange } from "./receipt-signing";
+import { buildReceiptTseContext, forThisDatabase, notifyReceiptTseDataChange } from "./receipt-signing";
 
 export const SONSTIGER_VORGANG_PROCESS_TYPE = "SonstigerVorgang";
 export const CUSTOM_SIGNATURE_DUMMY_PRODUCT_ID = "tse-custom-signature";
@@ -28,45 +28,59 @@ export function normalizeCustomProcessData(text?: string | null): string {
   return (text ?? "").replace(/[\r\n]+/g, " ").trim();
 }
 
-/** Signs a free text and keeps the signature in a paid receipt of 0.00. A failed signing uses up no receipt number. */
+/** Signs a free text and keeps the signature in a paid receipt of 0.00. */
 export async function signCustomTseProcess(input: {
   processData: string;
   dummyArticleName?: string;
 }): Promise<CustomTseSignatureResult> {
-  const processType = SONSTIGER_VORGANG_PROCESS_TYPE;
   const processData = normalizeCustomProcessData(input.processData);
   if (!processData) throw new Error(t("tse.customSigEmptyError", "Enter processData text to sign."));
+  if (processData.includes(";"))
+    throw new Error(
+      t("tse.semicolonError", "The character “;” isn't allowed: it makes the QR code on the receipt unreadable."),
+    );
   if (!isTseConfigured()) throw new Error(t("errors.tseNotPaired", "No TSE connected"));
+  // A sale that begins meanwhile gets the next number. On a full disk this fails before the TSE has signed anything.
+  const id = takeNextReceiptId();
+  let result: CustomTseSignatureResult;
+  try {
+    result = await signAndStore(id, processData, input.dummyArticleName);
+  } catch (error) {
+    returnReceiptId(id);
+    throw error;
+  }
+  notifyReceiptTseDataChange({ startedIds: [id], finishedIds: [id] });
+  const services = getSalesServices();
+  services.enqueueReceiptS3Backup(result.receipt, { reason: "custom_tse_signature" });
+  services.requestOrderSync().catch(() => {});
+  tseEngine.refresh().catch(() => {});
+  return result;
+}
 
+async function signAndStore(id: string, processData: string, articleName?: string): Promise<CustomTseSignatureResult> {
+  const processType = SONSTIGER_VORGANG_PROCESS_TYPE;
   const tse = getActiveTse();
-  const start = await tse.start(peekNextReceiptId(), { processType });
+  const start = await forThisDatabase(tse.start(id, { processType }));
   const transactionNumber = toText(start.transactionNumber ?? start.transaction_number).trim();
   if (!transactionNumber) {
     throw new Error(t("errors.tseMissingTransactionNumber", "TSE start response is missing transactionNumber."));
   }
   const context = buildReceiptTseContext(processData);
-  const finish = await tse.finish(transactionNumber, { processType, processData });
+  const finish = await forThisDatabase(tse.finish(transactionNumber, { processType, processData }));
   const { signatureValue } = finish;
-
   const receipt = runInTransaction(() => {
-    const { id, currency } = createOpenReceipt();
-    saveReceiptTseStart(id, start);
+    const { currency } = createOpenReceipt(id);
+    saveReceiptTseStart(id, { ...start, clientId: tse.clientId });
     saveReceiptTseFinish(id, { ...finish, processType }, { ...context, note: signatureValue });
     return completeCashReceipt({
       id,
       currency,
       total: 0,
-      lines: [buildPlaceholderLine(processData, signatureValue, input.dummyArticleName)],
+      lines: [buildPlaceholderLine(processData, signatureValue, articleName)],
       cashGiven: 0,
       cashChange: 0,
     });
   });
-  const { id } = receipt;
-  notifyReceiptTseDataChange({ startedIds: [id], finishedIds: [id] });
-  const services = getSalesServices();
-  services.enqueueReceiptS3Backup(receipt, { reason: "custom_tse_signature" });
-  services.requestOrderSync().catch(() => {});
-  tseEngine.refresh().catch(() => {});
   return {
     receipt,
     receiptId: id,

@@ -20,9 +20,11 @@ import {
   isEpsonTseTransportAvailable,
   resolveEpsonPort,
 } from "./epson/epson-requests";
+import { epsonRunSelfTest } from "./epson/epson-self-test";
 import { probePrinterForEpsonTse } from "./epson/epson-snapshot";
 import { epsonGetStartedTransactions } from "./epson/epson-transactions";
 import { notifyReceiptTseDataChange } from "./receipt-data-change";
+import { completeReceiptContexts } from "./receipt-signing";
 import { ensureMissingReceiptTseFinishes, ensureMissingReceiptTseStarts } from "./signing-backfill";
 import {
   getAggregateStatus,
@@ -39,6 +41,8 @@ import {
 import type { EpsonTseSnapshot, OpenTseTransaction } from "./types";
 
 export const TSE_POLL_MS = 12_000;
+/** Also tells sales not to wait long for a signature. */
+const SELF_TEST_RUNNING = "The TSE runs its self-test";
 
 export interface TseRefreshResult {
   skipped?: true;
@@ -209,8 +213,14 @@ export class TseEngine {
     this.lastEpsonTarget = target;
     const snapshot = this.completeCertificate(probe.snapshot);
     const isInitialized = snapshot.tseInitializationState === "INITIALIZED";
-    const timeError = isConfigured && isInitialized && !snapshot.hasValidTime ? await syncClock(target, tse) : null;
-    if (isConfigured && isInitialized && !timeError) snapshot.hasValidTime = true;
+    const isInUse = isConfigured && isInitialized;
+    if (isInUse && !snapshot.hasPassedSelfTest) {
+      publishIf(isCurrent, { ...snapshot, source: "epson", epsonDetected: true, lastError: SELF_TEST_RUNNING });
+      await epsonRunSelfTest(target);
+      Object.assign(snapshot, { hasPassedSelfTest: true, hasValidTime: false });
+    }
+    const timeError = isInUse && !snapshot.hasValidTime ? await syncClock(target, tse) : null;
+    if (isInUse && !timeError) snapshot.hasValidTime = true;
     const listing = isInitialized
       ? await listOpenTransactions(
           () => epsonGetStartedTransactions(target, tse.cashRegisterId),
@@ -227,7 +237,7 @@ export class TseEngine {
       lastOkAt: Date.now(),
       lastError: (isConfigured && (timeError || listing.openTransactionsError)) || null,
     });
-    if (isConfigured && isInitialized && !timeError) await this.backfill(isCurrent);
+    if (isInUse && !timeError) await this.backfill(isCurrent);
     return { ok: true, source: "epson", snapshot };
   }
 
@@ -248,6 +258,7 @@ export class TseEngine {
     try {
       const startedIds = await ensureMissingReceiptTseStarts();
       const { finishedIds, notOpenErrorIds } = await ensureMissingReceiptTseFinishes();
+      finishedIds.push(...completeReceiptContexts());
       if (startedIds.length || finishedIds.length || notOpenErrorIds.length) {
         notifyReceiptTseDataChange({ startedIds, finishedIds, notOpenErrorIds });
       }

@@ -18,6 +18,9 @@ const EXPLANATIONS: [pattern: RegExp, explain: (found: string | undefined) => st
   [/OTHER_ERROR_HOST_AUTHENTICATION_FAILED/, () => t("tse.failures.wrongSecretKey")],
   [/AUTHENTICATION_PIN_BLOCKED|remaining retries: 0\)/, () => t("tse.failures.pinBlocked")],
   [/AUTHENTICATION_FAILED.*remaining retries: (\d+)/, (count) => t("tse.failures.wrongPin", { count })],
+  [/^The TSE has refused this PIN before/, () => t("tse.failures.pinNotRepeated")],
+  [/^The TSE runs its self-test|NEEDS_SELF_TEST/, () => t("tse.failures.selfTest")],
+  [/^SetUp failed: JSON_ERROR_INVALID_PARAMETER/, () => t("tse.failures.secretLength")],
   [/CLIENT_NOT_REGISTERED/, () => t("tse.failures.clientNotRegistered")],
 ];
 

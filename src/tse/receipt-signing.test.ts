@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { verifyQrText } from "../../peers/tse/verify-qr-text";
+import { checkoutCashActiveReceipt } from "../sales/checkout";
 import { updateOpenReceiptContent } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
+import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
+import { getDatabase } from "../storage/database";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { getAllSettingsSnapshot, setSetting, writeSettings } from "../storage/settings-store";
 import {
@@ -22,7 +25,7 @@ import {
   startReceiptTseTransaction,
 } from "./receipt-signing";
 import { finalizeOpenTseTransactionWithZero } from "./signing-backfill";
-import { publishTseSnapshot } from "./status";
+import { publishTseSnapshot, resetTseSnapshot } from "./status";
 
 describe.each([
   ["cloud TSE", bindCloudTse],
@@ -85,6 +88,35 @@ describe.each([
     expect(countFinishes(tse.signing)).toBe(1);
   });
 
+  test("a receipt paid before the first poll gets its QR code with it, and is backed up again", async () => {
+    resetTseSnapshot();
+    const { id } = await sell(await openSignableReceipt());
+    expect(() => qrTextOf(id)).toThrow("public key");
+    const enqueueReceiptS3Backup = vi.fn();
+    registerSalesServices({ enqueueReceiptS3Backup });
+    await tseEngine.refresh();
+    expect(verifyQrText(qrTextOf(id))).toBe(true);
+    expect(enqueueReceiptS3Backup).toHaveBeenCalledOnce();
+  });
+
+  test("on a full disk the TSE signs nothing, and the cashier learns why the sale failed", async () => {
+    const receipt = await openSignableReceipt();
+    const database = getDatabase();
+    const { execute } = database;
+    const full = Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+    const writing = vi.spyOn(database, "execute").mockImplementation((sql, params) => {
+      if (/^\s*(UPDATE|INSERT)/.test(sql)) throw full;
+      return execute.call(database, sql, params);
+    });
+    const showMessage = vi.fn();
+    const screen = { showMessage, showPayment: () => {}, showPaid: () => {}, showReceiptOnReader: () => {} };
+    await checkoutCashActiveReceipt({ activeReceipt: receipt, screen, amountGiven: 10 });
+    writing.mockRestore();
+    expect(showMessage).toHaveBeenCalledWith(expect.stringContaining("Speicher dieses Geräts ist voll"));
+    expect(countFinishes(tse.signing)).toBe(0);
+    expect(getReceipt(receipt.id)?.status).toBe("open");
+  });
+
   test("a signature lost on its way back is marked, never repeated by itself, and made anew on request", async () => {
     const receipt = await openSignableReceipt();
     tse.setMishap("drop-after-signing");
@@ -113,6 +145,18 @@ describe.each([
     expect(countFinishes(tse.signing)).toBe(2);
     expect(qrTextOf(receipt.id)).toContain("^99.00:Bar");
     expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+  });
+
+  test("a receipt that the TSE refuses for good is named and keeps no other from its signature", async () => {
+    const [refused, next] = [await openSignableReceipt(), await openSignableReceipt()];
+    payCash(refused);
+    payCash(next);
+    writeColumns(refused.id, { tse_transaction_number: "none" });
+    const lostStart = tse.signing.openTransactions.size;
+    await tseEngine.refresh();
+    expect(getReceipt(next.id)?.tseFinish).not.toBeNull();
+    expect(tse.signing.openTransactions.size).toBe(lostStart - 1);
+    expect(tseEngine.getStatus()).toMatchObject({ lastError: null, refusals: [{ receiptId: refused.id }] });
   });
 
   test("only transactions that no receipt needs can be closed with zero", async () => {
@@ -150,9 +194,14 @@ describe.each([
   test("a transaction number of another TSE never closes a stranger's transaction", async () => {
     const [open, paid] = [await openSignableReceipt(), await openSignableReceipt()];
     payCash(paid);
-    const elsewhere = JSON.stringify({ transactionNumber: 1, serialNumber: "ab".repeat(32) });
+    const serialNumber = Buffer.alloc(32, 0xab).toString("base64");
+    const elsewhere = JSON.stringify({ transactionNumber: 1, serialNumber });
     for (const { id } of [open, paid]) writeColumns(id, { tse_transaction_number: "1", tse_start_json: elsewhere });
-    await sell(open);
+    // As after a change of settings: which TSE this is, nobody knows yet.
+    resetTseSnapshot();
+    const sale = sell(open);
+    await tseEngine.refresh();
+    await sale;
     expect(tse.signing.openTransactions.has(1)).toBe(true);
     expect(verifyQrText(qrTextOf(open.id))).toBe(true);
 

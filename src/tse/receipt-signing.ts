@@ -6,20 +6,30 @@ import {
   clearReceiptTseStart,
   getReceipt,
   getReceiptTseContext,
+  listSignedMissingTseKey,
+  saveReceiptTseContext,
   saveReceiptTseFinish,
   saveReceiptTseStart,
   setReceiptTseError,
 } from "../sales/receipt-queries";
 import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
 import { getSalesServices } from "../sales/services";
-import type { Receipt, ReceiptTseContext, ReceiptTseStart } from "../sales/types";
+import type { Receipt, ReceiptTseContext } from "../sales/types";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 import { runExclusively } from "../storage/run-exclusively";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { buildReceiptProcessData, type PaymentClass } from "./process-data";
 import { notifyReceiptTseDataChange } from "./receipt-data-change";
+import { forgetRefusal } from "./refusals";
 import { getAggregateStatus } from "./status";
+import {
+  isPresentTse,
+  isStartedElsewhere,
+  needsPresentSerial,
+  noteSerialOfStart,
+  waitForPresentSerial,
+} from "./tse-serial";
 
 export { notifyReceiptTseDataChange, onReceiptTseDataChange, type ReceiptTseDataChange } from "./receipt-data-change";
 
@@ -57,36 +67,45 @@ onDatabaseReplaced(() => {
 });
 
 /** Receipt numbers begin anew in a new database: an answer for the old one would land on another sale. */
-async function forThisDatabase<Answer>(request: Promise<Answer>): Promise<Answer> {
+export async function forThisDatabase<Answer>(request: Promise<Answer>): Promise<Answer> {
   const askedFrom = databaseCount;
   const answer = await request;
   if (databaseCount !== askedFrom) throw new Error("The database was replaced while the TSE was at work");
   return answer;
 }
 
-export async function startReceiptTseTransaction(receipt: ReceiptOrId): Promise<Receipt | null> {
+/** `isRepeated`: an earlier start may have reached the TSE and only its answer was lost. */
+export async function startReceiptTseTransaction(
+  receipt: ReceiptOrId,
+  { isRepeated = false } = {},
+): Promise<Receipt | null> {
   const id = idOf(receipt);
   if (!id) {
     logSkipped("start transaction", "receipt has no id");
     return typeof receipt === "object" ? receipt : null;
   }
-  return inTurn(id, () => startInTurn(id));
+  return inTurn(id, () => startInTurn(id, isRepeated));
 }
 
-function startInTurn(id: string): Promise<Receipt | null> {
-  const start = startTransaction(id);
+function startInTurn(id: string, isRepeated: boolean): Promise<Receipt | null> {
+  const start = startTransaction(id, isRepeated);
   runningStarts.add(start);
   return start.finally(() => runningStarts.delete(start));
 }
 
-async function startTransaction(id: string): Promise<Receipt | null> {
+async function startTransaction(id: string, isRepeated: boolean): Promise<Receipt | null> {
   const stored = getReceiptTseContext(id);
   if (stored?.transactionNumber) {
     console.log("[TSE] Receipt already has open TSE transaction from DB", stored.transactionNumber, stored.tseStart);
     return stored.receipt;
   }
   if (!isTseConfigured()) throw new Error(t("errors.tseNotPaired", "No TSE connected"));
-  const receipt = saveReceiptTseStart(id, await forThisDatabase(getActiveTse().start(id)));
+  const tse = getActiveTse();
+  const lost = stored && isRepeated ? await forThisDatabase(tse.findLostStart(stored.receipt)) : null;
+  const start = lost ?? (await forThisDatabase(tse.start(id)));
+  const receipt = saveReceiptTseStart(id, { ...start, clientId: tse.clientId });
+  if (tse.isStillActive()) noteSerialOfStart(toText(start.serialNumber));
+  forgetRefusal(id);
   notifyReceiptTseDataChange({ startedIds: [id] });
   return receipt;
 }
@@ -125,7 +144,8 @@ async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Rec
   if (!isTseConfigured()) return skip(step, "TSE not configured");
   const { tseFinish } = stored.receipt;
   if (tseFinish && isSignatureValid(stored.receipt, paymentClass)) return stored.receipt;
-  const isElsewhere = !tseFinish && isStartedOnOtherTse(stored.tseStart);
+  if (!tseFinish && needsPresentSerial(stored.tseStart)) await waitForPresentSerial();
+  const isElsewhere = !tseFinish && isStartedElsewhere(stored.tseStart);
   if (isElsewhere && isCompleted(stored.receipt)) {
     // The other TSE may have signed it already.
     throw new Error(`This TSE has no open transaction for receipt ${id}: it was started on another one`);
@@ -133,7 +153,7 @@ async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Rec
   if (tseFinish || isElsewhere) {
     // Signed, but never completed, and changed since, or left behind on another TSE: the sale needs a new signature.
     clearReceiptTseData(id);
-    await startInTurn(id);
+    await startInTurn(id, false);
     stored = getReceiptTseContext(id);
     if (!stored?.transactionNumber) return skip(step, `receipt ${id} has no stored TSE transactionNumber`);
   }
@@ -142,16 +162,11 @@ async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Rec
   const processData = buildReceiptProcessData(receipt, paymentClass);
   console.log("[TSE] Finish processData:", processData);
   const context = buildReceiptTseContext(processData);
+  // A disk that is full must say so before the TSE signs a sale that can't be stored.
+  saveReceiptTseContext(id, context);
   const finish = await forThisDatabase(getActiveTse().finish(toText(transactionNumber), { processData }));
+  forgetRefusal(id);
   return saveReceiptTseFinish(id, finish, context);
-}
-
-const TSE_SERIAL = /^[0-9a-f]{64}$/i;
-
-/** Every TSE counts from 1, so the same number there is a transaction of another sale. */
-function isStartedOnOtherTse(start: ReceiptTseStart | null): boolean {
-  const serials = [start?.serialNumber ?? "", getAggregateStatus().serial];
-  return serials.every((serial) => TSE_SERIAL.test(serial)) && new Set(serials.map((it) => it.toLowerCase())).size > 1;
 }
 
 function skip(step: string, reason: string): null {
@@ -173,6 +188,19 @@ export function buildReceiptTseContext(processData: string): ReceiptTseContext {
   return { clientId: cashRegisterId, processData, publicKey, algorithm, timeFormat, signingTimeFormat };
 }
 
+/** Receipts that were signed before the first poll had told the TSE's public key. */
+export function completeReceiptContexts(): string[] {
+  const { publicKey, algorithm, timeFormat, signingTimeFormat } = getAggregateStatus();
+  const signed = publicKey ? listSignedMissingTseKey() : [];
+  const completable = signed.filter(({ tseStart }) => tseStart && isPresentTse(tseStart));
+  return completable.map(({ id, tseContext }) => {
+    const context = { ...tseContext, publicKey, algorithm, timeFormat, signingTimeFormat };
+    const receipt = saveReceiptTseContext(id, context);
+    if (receipt) enqueueLateBackup(receipt);
+    return id;
+  });
+}
+
 function enqueueLateBackup(receipt: Receipt): void {
   getSalesServices().enqueueReceiptS3Backup(receipt, { reason: "tse_finish_backfill" });
 }
@@ -189,7 +217,7 @@ export function retryReceiptTseFinish(receiptOrId: ReceiptOrId): Promise<Receipt
 async function retryInTurn(id: string): Promise<Receipt> {
   const receipt = id ? getReceipt(id) : null;
   if (!receipt || !isCompleted(receipt)) throw tseFinishFailed();
-  if (!getReceiptTseContext(id)?.transactionNumber) await startInTurn(id);
+  if (!getReceiptTseContext(id)?.transactionNumber) await startInTurn(id, true);
   try {
     const signed = await finishInTurn(id, paymentOf(receipt));
     if (!signed?.tseFinish) throw tseFinishFailed();

@@ -24,7 +24,7 @@ import { closeEpsonTseConnection, resolveEpsonPort } from "./epson/epson-request
 import { type EpsonTseProbeResult, probePrinterForEpsonTse } from "./epson/epson-snapshot";
 import { epsonExportTarArchive, type TarExportProgress } from "./epson/epson-transactions";
 import { finishReceiptTseTransaction, startReceiptTseTransaction } from "./receipt-signing";
-import type { TseStatus } from "./status";
+import { hasTseTrouble, type TseStatus } from "./status";
 import { buildTseTarBackupPayloads, type TseTarBackupPayloads } from "./tar-export-payloads";
 
 export { signCustomTseProcess } from "./custom-signature";
@@ -137,15 +137,16 @@ export async function probePrinterTse(
 }
 
 export async function syncEpsonTseTime(): Promise<void> {
-  await epsonSyncTime(getEpsonEndpoint(), getTimeAdminLogin());
+  await epsonSyncTime(getEpsonEndpoint(), { ...getTimeAdminLogin(), isAutomatic: false });
   await tseEngine.refresh().catch(() => {});
 }
 
 export function exportEpsonTseTar(
-  options: { deleteData?: boolean; onProgress?: (progress: TarExportProgress) => void } = {},
+  options: { deleteData?: boolean; isAutomatic?: boolean; onProgress?: (progress: TarExportProgress) => void } = {},
 ): Promise<ArchiveChunks> {
   const { epsonAdminPin: adminPin } = getTseSettings();
-  return epsonExportTarArchive(getEpsonEndpoint(), { ...getTimeAdminLogin(), adminPin, ...options });
+  const login = { ...getTimeAdminLogin(), isAutomatic: false };
+  return epsonExportTarArchive(getEpsonEndpoint(), { ...login, adminPin, ...options });
 }
 
 export async function exportActiveTseTar(
@@ -155,7 +156,9 @@ export async function exportActiveTseTar(
   const tseSettings = getTseSettings();
   const source = getActiveTseType(tseSettings, getPrinterSettings());
   if (source === "none") throw new Error("No active TSE configured");
-  const { chunks } = await (source === "cloud" ? exportCloudTseTar(tseSettings) : exportEpsonTseTar({ onProgress }));
+  const { chunks } = await (source === "cloud"
+    ? exportCloudTseTar(tseSettings)
+    : exportEpsonTseTar({ isAutomatic: true, onProgress }));
   const { base64, byteLength, sha256 } = await combineBase64Chunks(chunks);
   const exportedAt = new Date().toISOString();
   const payloads = buildTseTarBackupPayloads({
@@ -178,4 +181,4 @@ registerSalesServices({
   getTseSerial: () => getTseStatus().serial,
 });
 
-tseEngine.onStatusChange(({ phase, lastError }) => setTseError(phase === "error" || Boolean(lastError)));
+tseEngine.onStatusChange((status) => setTseError(hasTseTrouble(status)));

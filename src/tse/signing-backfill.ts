@@ -16,23 +16,40 @@ import {
   startReceiptTseTransaction,
   waitForRunningStarts,
 } from "./receipt-signing";
+import { isReceiptRefusal, listRestingReceipts, noteRefusal } from "./refusals";
 import { getAggregateStatus } from "./status";
 import type { OpenTseTransaction, TseFinishResult } from "./types";
 
-/** Stops at the first failure: the next ones would only wait for the same TSE. */
-export async function ensureMissingReceiptTseStarts(): Promise<string[]> {
-  const ids = isTseConfigured() ? listOpenOrParkedMissingTseStart() : [];
-  const startedIds: string[] = [];
-  if (ids.length) console.log(`[TSE] Backfilling start transactions for ${ids.length} receipt(s)`);
+const RECEIPTS_PER_RUN = 100;
+
+function listDue(list: (options: { limit: number }) => string[]): string[] {
+  if (!isTseConfigured()) return [];
+  const resting = listRestingReceipts();
+  return list({ limit: RECEIPTS_PER_RUN + resting.size })
+    .filter((id) => !resting.has(id))
+    .slice(0, RECEIPTS_PER_RUN);
+}
+
+/** Stops at the first trouble of the whole TSE, which the next receipts would only meet again. */
+async function signEach(step: "start" | "finish", ids: string[], sign: (id: string) => Promise<unknown>) {
+  if (ids.length) console.log(`[TSE] Backfilling ${step} transactions for ${ids.length} receipt(s)`);
   for (const id of ids) {
     try {
-      const receipt = await startReceiptTseTransaction(id);
-      if (receipt?.tseTransactionNumber || receipt?.tseStart?.logTime) startedIds.push(id);
+      await sign(id);
     } catch (error) {
-      console.error(`[TSE] Backfill start failed for ${id}:`, errorMessage(error));
-      break;
+      console.error(`[TSE] Backfill ${step} failed for ${id}:`, errorMessage(error));
+      if (!isReceiptRefusal(error)) break;
+      noteRefusal(id, error);
     }
   }
+}
+
+export async function ensureMissingReceiptTseStarts(): Promise<string[]> {
+  const startedIds: string[] = [];
+  await signEach("start", listDue(listOpenOrParkedMissingTseStart), async (id) => {
+    const receipt = await startReceiptTseTransaction(id, { isRepeated: true });
+    if (receipt?.tseTransactionNumber || receipt?.tseStart?.logTime) startedIds.push(id);
+  });
   return startedIds;
 }
 
@@ -41,20 +58,18 @@ export async function ensureMissingReceiptTseFinishes(): Promise<{
   finishedIds: string[];
   notOpenErrorIds: string[];
 }> {
-  const ids = isTseConfigured() ? listPaidMissingTseFinish() : [];
   const finishedIds: string[] = [];
   const notOpenErrorIds: string[] = [];
-  if (ids.length) console.log(`[TSE] Backfilling finish transactions for ${ids.length} receipt(s)`);
-  for (const id of ids) {
+  await signEach("finish", listDue(listPaidMissingTseFinish), async (id) => {
     try {
       await retryReceiptTseFinish(id);
       finishedIds.push(id);
     } catch (error) {
+      if (!isTseNotOpenTransactionError(error)) throw error;
       console.error(`[TSE] Backfill finish failed for ${id}:`, errorMessage(error));
-      if (!isTseNotOpenTransactionError(error)) break;
       if (isReceiptTseNotOpenError(getReceipt(id))) notOpenErrorIds.push(id);
     }
-  }
+  });
   return { finishedIds, notOpenErrorIds };
 }
 

@@ -15,7 +15,13 @@ export type TseSource = "none" | "cloud" | "epson";
 export type EpsonProbeState = "idle" | "probing" | "printer-offline" | "unavailable" | "available";
 export type TsePhase = "error" | "polling" | "online" | "offline" | "needs-setup" | "not-configured";
 
-/** What the last polls told about the TSE. Only the engine writes it. */
+export interface ReceiptRefusal {
+  receiptId: string;
+  message: string;
+  refusedAt: number;
+}
+
+/** What the last polls told about the TSE. Only the engine and what it calls write it. */
 export interface TseSnapshot extends TseDeviceInfo, TseDeviceHealth {
   source: TseSource;
   epsonProbeState: EpsonProbeState;
@@ -25,6 +31,8 @@ export interface TseSnapshot extends TseDeviceInfo, TseDeviceHealth {
   epsonPort: string;
   openTransactions: OpenTseTransaction[];
   openTransactionsError: string;
+  /** Receipts that the TSE won't sign while it signs others. */
+  refusals: ReceiptRefusal[];
   lastOkAt: number | null;
   lastError: string | null;
 }
@@ -88,6 +96,7 @@ const DEFAULT_SNAPSHOT: TseSnapshot = {
   cdcId: "",
   openTransactions: [],
   openTransactionsError: "",
+  refusals: [],
   lastOkAt: null,
   lastError: null,
 };
@@ -145,6 +154,11 @@ export function setPolling(flag: boolean): void {
 export function setNextPollAt(time: number | null = null): void {
   state.nextPollAt = time;
   notifyStatusListeners();
+}
+
+/** Whoever runs the till should look into it. */
+export function hasTseTrouble({ phase, lastError, refusals }: TseStatus): boolean {
+  return phase === "error" || Boolean(lastError) || refusals.length > 0;
 }
 
 export function getAggregateStatus(): TseStatus {

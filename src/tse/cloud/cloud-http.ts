@@ -68,13 +68,23 @@ function describeTransportFailure(error: unknown, url: string): string {
   return `Network error talking to TSE: ${errorMessage(error)}`;
 }
 
+/** What the service said of one request, other than its transport and the till's binding. */
+export class TseHttpError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
+
 /** The first of the named members that says something, else the given text with the status. */
 export function describeHttpFailure(
   { status, body }: HttpResult,
   what: string,
   members: readonly string[] = ["error_description", "message"],
-): Error {
+): TseHttpError {
   const answer = toRecord(body);
   const reason = members.map((member) => toText(answer[member])).find(Boolean);
-  return new Error(reason ?? `${what} (HTTP ${status}).`);
+  return new TseHttpError(reason ?? `${what} (HTTP ${status}).`, status);
 }

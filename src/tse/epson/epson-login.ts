@@ -1,8 +1,10 @@
 import { getDeployment } from "../../platform/deployment";
-import { type JsonRecord, toText } from "../../platform/values";
+import { type JsonRecord, toRecord, toText } from "../../platform/values";
 import { computeEpsonAuthHash } from "../../storage/bytes";
 import { runExclusively } from "../../storage/run-exclusively";
-import { type EpsonEndpoint, EpsonTseError, epsonOperate, resolveEpsonPort } from "./epson-requests";
+import { type EpsonEndpoint, EpsonTseError, endpointKey, epsonOperate } from "./epson-requests";
+import { afterSelfTest, epsonRunSelfTest, needsSelfTest } from "./epson-self-test";
+import { assertPinNotRefused, forgetRefusedPin, isPinRefused, noteRefusedPin } from "./refused-pins";
 
 const ADMINISTRATOR = "Administrator";
 const SET_UP_TIMEOUT_MS = 30_000;
@@ -14,10 +16,8 @@ export interface TimeAdminLogin {
   clientId: string;
   timeAdminPin: string;
   secretKey: string;
-}
-
-function endpointKey({ host, port }: EpsonEndpoint): string {
-  return `${host.trim().toLowerCase()}:${resolveEpsonPort(port)}`;
+  /** Nobody waits for the answer: a PIN that the TSE has refused is not tried again. */
+  isAutomatic?: boolean;
 }
 
 export function resolveSecretKey(secretKey?: string): string {
@@ -85,13 +85,41 @@ function logIn(
   functionName: string,
   input: JsonRecord,
 ) {
-  return authenticateWithSecretKeyFallback(endpoint, secretKey, tryDefaultFirst, (key) =>
+  const attempt = (key: string) =>
     // A challenge of another login in between would make this one's worthless.
     runExclusively(`login ${endpointKey(endpoint)}`, async () => {
       const hash = computeEpsonAuthHash(await epsonGetChallenge(endpoint, userId), key);
       return epsonOperate(endpoint, functionName, { ...input, hash });
-    }),
+    });
+  return afterSelfTest(endpoint, () =>
+    authenticateWithSecretKeyFallback(endpoint, secretKey, tryDefaultFirst, attempt),
   );
+}
+
+async function readSerial(endpoint: EpsonEndpoint): Promise<string> {
+  const { tseInformation } = await epsonOperate(endpoint, "GetStorageInfo");
+  return toText(toRecord(tseInformation).serialNumber);
+}
+
+/** One at a time, so that no second login repeats a PIN whose refusal is just coming in. */
+function logInWithPin(
+  endpoint: EpsonEndpoint,
+  userId: string,
+  { secretKey, isAutomatic = false }: Pick<TimeAdminLogin, "secretKey" | "isAutomatic">,
+  functionName: string,
+  input: JsonRecord & { pin: string },
+): Promise<JsonRecord> {
+  return runExclusively(`${functionName} ${endpointKey(endpoint)}`, async () => {
+    if (isAutomatic) await assertPinNotRefused(functionName, input.pin, () => readSerial(endpoint));
+    try {
+      const { output } = await logIn(endpoint, userId, secretKey, false, functionName, input);
+      forgetRefusedPin(functionName);
+      return output;
+    } catch (error) {
+      if (isPinRefused(error)) noteRefusedPin(functionName, input.pin, await readSerial(endpoint).catch(() => ""));
+      throw error;
+    }
+  });
 }
 
 export async function epsonAuthenticateHost(
@@ -117,11 +145,12 @@ export async function epsonAuthenticateAdmin(
   endpoint: EpsonEndpoint,
   adminPin: string,
   secretKey: string,
+  isAutomatic = false,
 ): Promise<JsonRecord> {
   const pin = adminPin.trim();
   if (!pin) throw new Error("Epson TSE Admin PIN is required");
   const input = { userId: ADMINISTRATOR, pin };
-  return (await logIn(endpoint, ADMINISTRATOR, secretKey, false, "AuthenticateUserForAdmin", input)).output;
+  return logInWithPin(endpoint, ADMINISTRATOR, { secretKey, isAutomatic }, "AuthenticateUserForAdmin", input);
 }
 
 export function epsonLogOutAdmin(endpoint: EpsonEndpoint): Promise<JsonRecord> {
@@ -134,9 +163,10 @@ export function runAsAdmin<Result>(
   adminPin: string,
   secretKey: string,
   step: () => Promise<Result>,
+  isAutomatic = false,
 ): Promise<Result> {
   return runExclusively(`admin ${endpointKey(endpoint)}`, async () => {
-    await epsonAuthenticateAdmin(endpoint, adminPin, secretKey);
+    await epsonAuthenticateAdmin(endpoint, adminPin, secretKey, isAutomatic);
     try {
       return await step();
     } finally {
@@ -150,8 +180,7 @@ export async function epsonAuthenticateTimeAdmin(endpoint: EpsonEndpoint, login:
   const pin = login.timeAdminPin.trim();
   if (!clientId) throw new Error("POS Client ID is required");
   if (!pin) throw new Error("Epson TSE TimeAdmin PIN is required");
-  const input = { clientId, pin };
-  return (await logIn(endpoint, clientId, login.secretKey, false, "AuthenticateUserForTimeAdmin", input)).output;
+  return logInWithPin(endpoint, clientId, login, "AuthenticateUserForTimeAdmin", { clientId, pin });
 }
 
 export function epsonLogOutTimeAdmin(endpoint: EpsonEndpoint, clientId: string): Promise<JsonRecord> {
@@ -220,7 +249,9 @@ export async function runWithTimeAdminAutoAuth<Result>(
   try {
     return await operation();
   } catch (error) {
-    if (!needsTimeAdmin(error) || !login.timeAdminPin.trim()) throw error;
+    const isSelfTestDue = needsSelfTest(error);
+    if (!(isSelfTestDue || needsTimeAdmin(error)) || !login.timeAdminPin.trim()) throw error;
+    if (isSelfTestDue) await epsonRunSelfTest(endpoint);
     console.log("[EpsonTSE] Re-authenticating TimeAdmin + UpdateTime and retrying...");
     await epsonSyncTime(endpoint, login);
     return operation();

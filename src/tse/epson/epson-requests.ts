@@ -32,6 +32,10 @@ export function resolveEpsonPort(port: unknown): number {
   return Number(port) || DEFAULT_EPSON_TSE_PORT;
 }
 
+export function endpointKey({ host, port }: EpsonEndpoint): string {
+  return `${host.trim().toLowerCase()}:${resolveEpsonPort(port)}`;
+}
+
 export function isEpsonTseTransportAvailable(): boolean {
   return typeof nativeModule("EpsonTseModule")?.operate === "function";
 }

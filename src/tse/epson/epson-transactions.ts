@@ -48,7 +48,10 @@ export async function epsonFinishTransaction(
   { processType, processData = "" }: TransactionData,
 ): Promise<TseFinishResult> {
   const number = Number.parseInt(transactionNumber.trim(), 10);
-  if (Number.isNaN(number)) throw new Error(`Invalid Epson TSE transactionNumber: ${transactionNumber}`);
+  if (Number.isNaN(number)) {
+    const error = new Error(`Invalid Epson TSE transactionNumber: ${transactionNumber}`);
+    throw Object.assign(error, { code: "INVALID_TRANSACTION_NUMBER" });
+  }
   const signedProcessType = processType || RECEIPT_PROCESS_TYPE;
   const output = await runWithTimeAdminAutoAuth(endpoint, login, () =>
     epsonOperate(endpoint, "FinishTransaction", {
@@ -104,7 +107,7 @@ export async function epsonExportTarArchive(
     throw new Error("POS Client ID and TimeAdmin PIN are required for TAR export");
   }
   await epsonSyncTime(endpoint, login);
-  return runAsAdmin(endpoint, adminPin, login.secretKey, async () => {
+  const readArchive = async () => {
     const announced = await epsonOperate(endpoint, "ArchiveExport", ADMINISTRATOR, EXPORT_TIMEOUT_MS);
     const tarExportSize = toNumberOrNull(announced.tarExportSize) ?? 0;
     const archive = { tarExportSize, chunks: await readExportData(endpoint, tarExportSize, onProgress) };
@@ -117,7 +120,8 @@ export async function epsonExportTarArchive(
     await epsonOperate(endpoint, "FinalizeExport", input, EXPORT_TIMEOUT_MS);
     if (damage) throw damage;
     return archive;
-  });
+  };
+  return runAsAdmin(endpoint, adminPin, login.secretKey, readArchive, login.isAutomatic);
 }
 
 async function readExportData(

@@ -1,13 +1,20 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createEpsonTseModule } from "../../../host/modules/epson-tse";
+import { TseSessions } from "../../../host/modules/epson-tse-sessions";
 import { type PrinterTsePeer, startPrinterTse } from "../../../peers/printer-tse";
 import { createPrinterUnit, type PrinterUnitOptions } from "../../../peers/tse/printer-unit";
 import { setDeployment } from "../../platform/deployment";
+import type { EpsonTseModule } from "../../platform/epson-tse";
 import { getPlatform, installPlatform } from "../../platform/platform";
-import { getTseSettings, saveTseSettings } from "../../storage/settings/tse";
-import { PRINTER_KEYS, setSetting } from "../../storage/settings-store";
+import { getTseSettings, saveEpsonTseSettings, saveTseSettings } from "../../storage/settings/tse";
+import { invalidateSettingsCache, PRINTER_KEYS, setSetting } from "../../storage/settings-store";
+import { getActiveTse } from "../active-tse";
 import { tseEngine } from "../engine";
-import { activateEpsonTse } from "../service";
+import { explainTseFailure } from "../failure-texts";
+import { activateEpsonTse, syncEpsonTseTime } from "../service";
 import {
   clearCachedEpsonSecretKeys,
   epsonEnsureClientRegistered,
@@ -92,7 +99,7 @@ test("a refused key leads to the next one, a wrong PIN to no further attempt", a
   await expect(epsonEnsureClientRegistered(printer, "KASSE-1", "99999", "LASTKEYS")).rejects.toThrow(
     "AuthenticateUserForAdmin failed: TSE1_ERROR_AUTHENTICATION_FAILED (remaining retries: 2)",
   );
-  expect(printer.calls).toEqual(["GetChallenge", "AuthenticateUserForAdmin"]);
+  expect(printer.calls.filter((call) => call.startsWith("Auth"))).toEqual(["AuthenticateUserForAdmin"]);
 });
 
 test("logins at the same time don't spoil each other's challenges", async () => {
@@ -128,6 +135,33 @@ test("a connection that nobody uses any more gives the TSE back to other tills",
   expect(await createEpsonTseModule().probe(printer.host, printer.port, 500)).toMatchObject({ tseAvailable: true });
 });
 
+test("a till that crashed takes its TSE back at once, and one that was ended leaves it free", async () => {
+  await plugIn(SET_UP);
+  const folder = mkdtempSync(join(tmpdir(), "kolvani-tse-"));
+  const startTill = () => {
+    const sessions = new TseSessions();
+    sessions.keepIn(folder);
+    return { sessions, till: createEpsonTseModule({ sessions }) };
+  };
+  const probe = (till: EpsonTseModule) => till.probe(printer.host, printer.port, 500);
+  expect(await probe(startTill().till)).toMatchObject({ code: "OK" });
+  printer.dropConnections();
+  const stranger = createEpsonTseModule();
+  expect(await probe(stranger)).toMatchObject({ code: "DEVICE_IN_USE" });
+  const { till, sessions } = startTill();
+  expect(await probe(till)).toMatchObject({ code: "OK" });
+  await sessions.closeAll();
+  expect(await probe(stranger)).toMatchObject({ code: "OK" });
+  rmSync(folder, { recursive: true });
+});
+
+test("the request after one that timed out waits for the TSE", async () => {
+  await plugIn(SET_UP);
+  printer.setDelay(400);
+  await expect(epsonOperate(printer, "GetStorageInfo", {}, 150)).rejects.toThrow("ERROR_TIMEOUT");
+  expect(await epsonOperate(printer, "GetStorageInfo")).toHaveProperty("tseInformation");
+});
+
 test("the TSE's clock is set to the time after the login, however long that took", async () => {
   await plugIn(SET_UP);
   vi.useFakeTimers({ toFake: ["Date"], now: 0 });
@@ -151,6 +185,49 @@ test("another TSE in the same printer is shown with its own certificate", async 
   // The first finds the old connection closed, the second the new TSE.
   for (let polls = 0; polls < 3; polls++) await tseEngine.refresh().catch(() => {});
   expect(tseEngine.getStatus().leafCertificate).toBe(unit.signing.certificatePem);
+});
+
+test("a wrong PIN is tried once by the till itself, also after a restart, and again when somebody asks", async () => {
+  const { port, calls } = await plugIn({ ...SET_UP, timeAdminPin: "33333" });
+  saveEpsonTseSettings({
+    tseMode: "epson",
+    cashRegisterId: "KASSE-1",
+    epsonTimeAdminPin: "22222",
+    epsonPort: `${port}`,
+  });
+  const countLogins = () => calls.filter((call) => call === "AuthenticateUserForTimeAdmin").length;
+  const start = () => getActiveTse().start("R-1");
+  const settled = await Promise.allSettled([tseEngine.refresh(), start(), start()]);
+  expect(settled.map(({ status }) => status)).toEqual(["fulfilled", "rejected", "rejected"]);
+  invalidateSettingsCache();
+  for (let poll = 0; poll < 3; poll++) await tseEngine.refresh();
+  expect(countLogins()).toBe(1);
+  expect(explainTseFailure(tseEngine.getStatus().lastError ?? "")).toContain("PIN");
+
+  await expect(syncEpsonTseTime()).rejects.toThrow("remaining retries: 1");
+  await tseEngine.refresh();
+  expect(countLogins()).toBe(2);
+  saveTseSettings({ epsonTimeAdminPin: "33333" });
+  await tseEngine.refresh();
+  expect(await start()).toMatchObject({ transactionNumber: "1" });
+});
+
+test("a self-test that falls due is run by the next poll, or by the sale that comes first", async () => {
+  const { port, unit, calls } = await plugIn(SET_UP);
+  saveEpsonTseSettings({
+    tseMode: "epson",
+    cashRegisterId: "KASSE-1",
+    epsonTimeAdminPin: "22222",
+    epsonPort: `${port}`,
+  });
+  await tseEngine.refresh();
+  unit.letSelfTestFallDue();
+  await tseEngine.refresh();
+  expect(tseEngine.getStatus()).toMatchObject({ phase: "online", hasPassedSelfTest: true, hasValidTime: true });
+  unit.letSelfTestFallDue();
+  await Promise.all([1, 2].map((number) => getActiveTse().start(`R-${number}`)));
+  expect(calls.filter((call) => call === "RunTSESelfTest")).toHaveLength(2);
+  expect(unit.signing.log).toHaveLength(2);
 });
 
 test("the probe tells a printer that is off from one whose TSE another till holds", async () => {

@@ -1,7 +1,7 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
 import { AppTextInput } from "../../shell/widgets/app-text-input";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
@@ -43,7 +43,7 @@ export function TseCustomSignatureSection({ onSigned }: TseCustomSignatureSectio
       setLastResult(result);
       onSigned?.(result);
     } catch (error) {
-      setSignError(errorMessage(error, t("tse.customSigFailed")));
+      setSignError(describeFailure(error, t("tse.customSigFailed")));
     } finally {
       setSigning(false);
     }

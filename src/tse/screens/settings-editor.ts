@@ -79,6 +79,12 @@ function trimAll(entries: TseEntries): TseEntries {
   return Object.fromEntries(ENTRY_NAMES.map((name) => [name, entries[name].trim()])) as TseEntries;
 }
 
+/** A till that is bound with a semicolon in its id stays so; only its QR codes can't be read. */
+function checkCashRegisterId({ cashRegisterId }: TseEntries): string | false {
+  if (!cashRegisterId.trim()) return "tse.cashRegisterIdError";
+  return cashRegisterId.includes(";") && "tse.semicolonError";
+}
+
 export function isCloudTseBound({ authToken }: Pick<TseEditorState, "authToken">): boolean {
   return authToken.trim() !== "";
 }
@@ -180,7 +186,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
     const isComplete = this.check({
       serverPort: !isValidPort(entries.serverPort) && "tse.portError",
       bindPin: !isValidTseBindPin(entries.bindPin) && "tse.bindPinError",
-      cashRegisterId: !entries.cashRegisterId.trim() && "tse.cashRegisterIdError",
+      cashRegisterId: checkCashRegisterId(entries),
     });
     if (!isComplete) return;
     if (!entries.serverHost.trim()) {
@@ -236,7 +242,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
     this.setState({ epsonError: "" });
     const isComplete = this.check({
       epsonPort: !isUsbTarget(printerIp) && !isValidPort(entries.epsonPort) && "tse.portError",
-      cashRegisterId: !trimmed.cashRegisterId && "tse.cashRegisterIdError",
+      cashRegisterId: checkCashRegisterId(trimmed),
       epsonTimeAdminPin: !trimmed.epsonTimeAdminPin && "tse.epsonTimeAdminPinError",
       epsonAdminPin: needsSetUp && !trimmed.epsonAdminPin && "tse.epsonAdminPinSetupError",
       epsonPuk: needsSetUp && !trimmed.epsonPuk && "tse.epsonPukSetupError",

@@ -10,6 +10,7 @@ import { BoundCloudTse, CloudTseEntries } from "./cloud-section";
 import { TseCustomSignatureSection } from "./custom-signature-section";
 import { EpsonSection } from "./epson-section";
 import { ErrorText } from "./error-text";
+import { RefusedReceipts } from "./refused-receipts";
 import { isCloudTseBound, TseSettingsEditor } from "./settings-editor";
 import { TseTaxRegistrationDialog } from "./tax-registration-dialog";
 
@@ -40,6 +41,7 @@ export function TseSettingsForm() {
           ]}
         />
         <Section editor={editor} state={state} />
+        <RefusedReceipts refusals={state.tseStatus.refusals} />
         <ErrorText text={state.pairError} />
         <TseCustomSignatureSection
           onSigned={({ receiptId }) => editor.setState({ snackbar: t("tse.customSigSuccess", { receiptId }) })}

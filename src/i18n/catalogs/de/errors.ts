@@ -2,5 +2,7 @@ export const errors = {
   receiptNotMutable: "Beleg kann im aktuellen Status nicht geändert werden",
   tseNotPaired: "Keine TSE verbunden",
   tseMissingTransactionNumber: "TSE-Startantwort enthält keine transactionNumber.",
+  diskFull:
+    "Der Speicher dieses Geräts ist voll. Es wurde nichts gespeichert: Bitte Platz schaffen und noch einmal versuchen.",
   invalidSqliteBackup: "Die Datei ist keine gültige SQLite-Datensicherung.",
 };

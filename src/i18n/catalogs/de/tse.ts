@@ -36,10 +36,17 @@ export const tse = {
   openTransactionsCount: "Offene Transaktionen ({{count}})",
   finalizeWithZero: "Mit 0 abschließen",
   finalizeReceiptNotSigned: "Ein Beleg dieser Kasse braucht diese Transaktion noch.",
+  semicolonError: "Das Zeichen „;“ ist nicht erlaubt: Es macht den QR-Code auf dem Beleg unlesbar.",
+  refusedReceipts: "Von der TSE abgelehnte Belege ({{count}})",
   failures: {
     wrongPin: "PIN oder PUK ist falsch. Versuche, bis die TSE sie sperrt: {{count}}",
     pinBlocked: "Zu viele Fehlversuche: Die TSE hat diese PIN oder PUK gesperrt.",
     wrongSecretKey: "Die TSE lehnt den Host-Secret-Key ab.",
+    pinNotRepeated:
+      "Die TSE hat die PIN abgelehnt. Damit sie nicht gesperrt wird, versucht die Kasse sie nicht von selbst noch einmal. Bitte die TSE trennen und mit der richtigen PIN wieder aktivieren.",
+    selfTest:
+      "Die TSE macht ihren täglichen Selbsttest. Das dauert bis zu zwei Minuten; Belege werden danach signiert.",
+    secretLength: "Die TSE nimmt PUK und PINs nicht an: Die PUK hat 6 Zeichen, jede PIN 5.",
     clientNotRegistered: "Diese Kasse ist an der TSE noch nicht angemeldet. Zum Anmelden wird die Admin-PIN gebraucht.",
   },
   simulator: "Simulator (kein echtes Zertifikat)",

@@ -2,5 +2,6 @@ export const errors = {
   receiptNotMutable: "Receipt cannot be modified in its current status",
   tseNotPaired: "No TSE connected",
   tseMissingTransactionNumber: "TSE start response is missing transactionNumber.",
+  diskFull: "This device's storage is full. Nothing was saved: free up space, then try again.",
   invalidSqliteBackup: "The file is not a valid SQLite backup.",
 };

@@ -36,10 +36,16 @@ export const tse = {
   openTransactionsCount: "Open transactions ({{count}})",
   finalizeWithZero: "Finalize with 0",
   finalizeReceiptNotSigned: "A receipt of this till still needs this transaction.",
+  semicolonError: "The character “;” isn't allowed: it makes the QR code on the receipt unreadable.",
+  refusedReceipts: "Receipts refused by the TSE ({{count}})",
   failures: {
     wrongPin: "Wrong PIN or PUK. Attempts left before the TSE locks it: {{count}}",
     pinBlocked: "Too many wrong attempts: the TSE has locked this PIN or PUK.",
     wrongSecretKey: "The TSE rejects the host secret key.",
+    pinNotRepeated:
+      "The TSE refused the PIN. To keep it from being locked, the till doesn't try it again by itself. Disconnect the TSE and activate it with the right PIN.",
+    selfTest: "The TSE is running its daily self-test. This takes up to two minutes; receipts are signed afterwards.",
+    secretLength: "The TSE doesn't accept the PUK and PINs: a PUK has 6 characters, each PIN 5.",
     clientNotRegistered: "This till is not registered with the TSE yet. Registering it takes the admin PIN.",
   },
   simulator: "Simulator (no real certificate)",
