@@ -48,6 +48,17 @@ test.each<{ how: string; enter: (page: Page, keys: string) => Promise<void> }>([
     ]);
 });
 
+test("after a press beside the keys, digits still reach the cash given", async () => {
+  const page = await openReceipt("lines=3");
+  await page.getByTestId("receipt-action-cash").click();
+  const keypad = (await page.getByTestId("price-editor-keypad").boundingBox())!;
+  await page.mouse.click(keypad.x + keypad.width - 5, keypad.y + keypad.height - 5);
+  await page.keyboard.type("7");
+  await page.getByTestId("pos-dialog-title-bar").click();
+  await page.keyboard.type("7");
+  await page.getByRole("dialog").getByText("77,00 €").waitFor();
+});
+
 test("a turned tablet keeps the open dialog and what was typed into it", async () => {
   const page = await openReceipt("lines=3", { viewport: { width: 1024, height: 700 } });
   await page.getByTestId("receipt-action-cash").click();
@@ -63,9 +74,9 @@ test("each change of a line goes to the receipt at once; without a price key it 
   const line = page.getByRole("button", { name: "Geschenkkorb nach Wunsch bearbeiten" });
   await line.click();
   await page.keyboard.type("x");
-  await page.getByRole("button", { name: "menge verringern" }).click();
-  await page.getByRole("button", { name: "menge erhöhen" }).click();
-  await page.getByRole("button", { name: "rabatt erhöhen" }).click();
+  await page.getByRole("button", { name: "Menge verringern" }).click();
+  await page.getByRole("button", { name: "Menge erhöhen" }).click();
+  await page.getByRole("button", { name: "Rabatt erhöhen" }).click();
   await page.keyboard.type("25");
   await page.getByRole("radio", { name: "7 Prozent Steuer" }).click();
   await page.getByTestId("receipt-line-name").fill("");
@@ -108,6 +119,8 @@ test("a free line starts the same each time, with the name ready to be typed ove
     const field = page.getByTestId("receipt-line-name");
     expect(await field.inputValue()).toBe("Artikel");
     await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
+    await page.keyboard.type("Korb");
+    expect(await field.inputValue()).toBe("Korb");
     await field.fill(name);
     await page.getByTestId("price-editor-keyboard").pressSequentially("12,5");
     const add = page.getByTestId("dialog-custom-line-add");

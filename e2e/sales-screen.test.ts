@@ -1,7 +1,11 @@
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { serveGallery } from "./harness/gallery";
 
 const open = serveGallery();
+
+const tile = (page: Page, id: number) => page.getByTestId(`catalog-tile-product-${id}`);
+const listLines = (page: Page) => page.locator('[data-testid^="receipt-line-"]').allTextContents();
 
 test("the status tile opens what it says, also right after a day closing", async () => {
   const page = await open("scene=sales");
@@ -12,4 +16,41 @@ test("the status tile opens what it says, also right after a day closing", async
   await status.getByText("Info").waitFor();
   await status.click();
   await expect.poll(() => page.getByTestId("log").textContent()).toBe("recon info");
+});
+
+test("after a hit of the search, the next scan sells; what was searched for stays in its field", async () => {
+  const page = await open("scene=sales");
+  await page.getByTestId("pos-search").click();
+  await page.keyboard.type("brez");
+  await tile(page, 2).click();
+  await page.keyboard.type("4006381333930\n");
+  await expect
+    .poll(() => listLines(page))
+    .toEqual([expect.stringContaining("Brezel"), expect.stringContaining("Apfelsaft")]);
+  expect(await page.getByTestId("catalog-search").inputValue()).toBe("brez");
+});
+
+test("on a phone the tile stays under the finger: quick taps sell, and press nothing else", async () => {
+  const page = await open("scene=sales", { viewport: { width: 390, height: 844 }, hasTouch: true });
+  for (const id of [1, 2, 3]) {
+    const { x, y } = (await tile(page, id).boundingBox())!;
+    for (let tap = 0; tap < 2; tap++) await page.touchscreen.tap(x + 40, y + 40);
+  }
+  await expect
+    .poll(() => listLines(page))
+    .toEqual(["Apfelsaft", "Brezel", "Käsekuchen"].map((name) => expect.stringMatching(`${name}.*2 ×`)));
+  await page.getByText("Summe 15,00 €").waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+test("a message that comes again gets its full time again", async () => {
+  const page = await open("scene=sales");
+  await page.clock.install();
+  const add = page.getByTestId("catalog-tile-add-__add_line__");
+  await page.evaluate(() => (globalThis as unknown as { disconnectTse(): void }).disconnectTse());
+  await add.click();
+  await page.clock.runFor(2_000);
+  await add.click();
+  await page.clock.runFor(2_000);
+  await page.getByText("Keine TSE verbunden").waitFor({ timeout: 1_000 });
 });

@@ -1,4 +1,4 @@
-import type { CDPSession, Page } from "playwright-core";
+import type { CDPSession, Locator, Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import { serveGallery } from "./harness/gallery";
 
@@ -65,6 +65,33 @@ test("a press counts once, however long or by whatever means, and takes no focus
   await page.getByTestId("cash").press("Space");
   await page.waitForTimeout(200);
   expect(await log()).toBe(`${expected}cash cash 12.5`);
+});
+
+test("of two fingers at once each press counts, once and in the order of their release", async () => {
+  const at = async (control: Locator, id: number) => {
+    const { x, y } = (await control.boundingBox())!;
+    return { x: x + 10, y: y + 10, id };
+  };
+  const key = (name: string) => page.getByRole("button", { name, exact: true });
+  const dispatch = (type: "touchStart" | "touchEnd", ...touchPoints: { x: number; y: number; id: number }[]) =>
+    finger.send("Input.dispatchTouchEvent", { type, touchPoints });
+  /** The second finger comes down before the first is up. */
+  const roll = async (first: Locator, second: Locator) => {
+    const [one, two] = [await at(first, 1), await at(second, 2)];
+    await dispatch("touchStart", one);
+    await dispatch("touchStart", one, two);
+    await dispatch("touchEnd", one);
+    await dispatch("touchEnd");
+  };
+  await roll(key("5"), key("0"));
+  await roll(key("2"), key("5"));
+  await roll(page.getByTestId("cash"), page.getByTestId("catalog"));
+  await page.waitForTimeout(200);
+  expect(await log()).toBe("cash catalog 5025");
+  // A single finger after them still presses once.
+  await key("1").tap();
+  await page.waitForTimeout(200);
+  expect(await log()).toBe("cash catalog 50251");
 });
 
 test("an amount is entered on keypad and keyboard alike", async () => {

@@ -133,11 +133,11 @@ class TradingDay {
           break;
         case 1:
           line.qty += steps;
-          await pressTimes("menge erhöhen", steps);
+          await pressTimes("Menge erhöhen", steps);
           break;
         default:
           line.rebatePct += steps;
-          await pressTimes("rabatt erhöhen", steps);
+          await pressTimes("Rabatt erhöhen", steps);
       }
     });
   }

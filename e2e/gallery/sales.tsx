@@ -1,10 +1,13 @@
 import { useEffect, useState } from "react";
 import { Text, View } from "react-native";
 import { PosBody } from "../../src/pos/pos-body";
+import { upsertProducts } from "../../src/sales/catalog/catalog-store";
 import { createReconciliation } from "../../src/sales/reconciliation";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "../../src/sales/testing";
 import { navigationRef, type ScreenNavigation } from "../../src/shell/links/navigation";
 import { onStatusDialogOpen } from "../../src/shell/links/status-dialogs";
+import { ROOT_PRODUCT_CATEGORY_ID } from "../../src/storage/schema-layout";
+import { saveTseSettings } from "../../src/storage/settings/tse";
 
 const navigation: ScreenNavigation = { ...navigationRef, isFocused: () => true, addListener: () => () => {} };
 const noop = () => {};
@@ -14,13 +17,26 @@ function sellDaysAgo(days: number): void {
   writeColumns(payCash(openReceiptWith({})).id, { created_at: createdAt });
 }
 
-// For tests: the dialog that closes the day belongs to the app bar.
-Object.assign(window, { closeDay: createReconciliation });
+// For tests: both belong to other screens.
+Object.assign(window, {
+  closeDay: createReconciliation,
+  disconnectTse: () => saveTseSettings({ authToken: "" }),
+});
+
+const GOODS = ["Apfelsaft", "Brezel", "Käsekuchen", "Roggenbrot"].map((name, index) => ({
+  _id: index + 1,
+  name,
+  price: 2.5,
+  tax: 7,
+  barcode: `400638133393${index}`,
+  categories_id: ROOT_PRODUCT_CATEGORY_ID,
+}));
 
 /** The whole sales screen without its app bar; a receipt of the day before yesterday waits for its closing. */
 export function SalesScene() {
   useState(() => {
     resetTill();
+    upsertProducts(GOODS);
     sellDaysAgo(2);
   });
   const [dialogs, setDialogs] = useState<string[]>([]);

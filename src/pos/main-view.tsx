@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { useAppTheme } from "../shell/widgets/kit";
 import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../shell/widgets/window-layout";
@@ -18,10 +18,7 @@ export const MainView = memo(function MainView({ receiptSide, ...stage }: MainVi
   const stacked = useStackedLayout();
   const page = useRef<View>(null);
   const { fog = false } = stage;
-  // What dims the catalog stands above it: after a long receipt the change to give would be out of sight.
-  useEffect(() => {
-    if (fog) (page.current as unknown as HTMLElement).scrollTop = 0;
-  }, [fog]);
+  useScrolling(page, fog);
   // One tree for both layouts: a rotation would close the receipt's open dialogs with what was typed into them.
   return (
     <View ref={page} testID="main-view" style={stacked ? styles.page : styles.row}>
@@ -30,6 +27,28 @@ export const MainView = memo(function MainView({ receiptSide, ...stage }: MainVi
     </View>
   );
 });
+
+/** Where the whole page scrolls. */
+function useScrolling(page: RefObject<View | null>, fog: boolean): void {
+  useEffect(() => {
+    const scroller = page.current as unknown as HTMLElement;
+    // What dims the catalog stands above it: after a long receipt the change to give would be out of sight.
+    if (fog) {
+      scroller.scrollTop = 0;
+      return;
+    }
+    // The receipt grows with each tap: the tile must stay under the finger, or the next tap presses what has moved there.
+    const receiptSide = scroller.firstElementChild as HTMLElement;
+    let heightPx = receiptSide.offsetHeight;
+    const observer = new ResizeObserver(() => {
+      const grownPx = receiptSide.offsetHeight - heightPx;
+      heightPx += grownPx;
+      scroller.scrollTop += grownPx;
+    });
+    observer.observe(receiptSide);
+    return () => observer.disconnect();
+  }, [page, fog]);
+}
 
 /** Renders again only when the layout flips, not for each size in between. */
 export function useStackedLayout(): boolean {
@@ -57,7 +76,7 @@ export function ReceiptSide({ children, stacked = false }: ReceiptSideProps) {
 
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: "row", minHeight: 0 },
-  page: { flex: 1, minHeight: 0, overflowY: "auto" } as ViewStyle,
+  page: { flex: 1, minHeight: 0, overflowY: "auto", overflowAnchor: "none" } as ViewStyle,
   receiptBeside: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0, overflow: "hidden" },
   receiptAbove: {
     width: "100%",

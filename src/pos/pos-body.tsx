@@ -82,6 +82,7 @@ function SalesDialogs({ pos }: { pos: PosController }) {
   const isCustomLineOpen = usePosState(pos, ({ customLineDialogOpen }) => customLineDialogOpen);
   const product = usePosState(pos, ({ pendingOptionsProduct }) => pendingOptionsProduct);
   const message = usePosState(pos, ({ snackbar }) => snackbar);
+  const messageCount = usePosState(pos, ({ snackbarCount }) => snackbarCount);
   const [close] = useState(() => ({
     customLine: () => state.set({ customLineDialogOpen: false }),
     message: () => state.showMessage(""),
@@ -96,7 +97,7 @@ function SalesDialogs({ pos }: { pos: PosController }) {
         onConfirm={receipts.confirmProductOptions}
         onDismiss={receipts.dismissProductOptions}
       />
-      <AppSnackbar visible={message !== ""} onDismiss={close.message}>
+      <AppSnackbar key={messageCount} visible={message !== ""} onDismiss={close.message}>
         {message}
       </AppSnackbar>
     </>

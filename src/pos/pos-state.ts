@@ -18,6 +18,8 @@ interface OwnFields {
   pendingOptionsProduct: CatalogProductItem | null;
   /** Empty: no message. */
   snackbar: string;
+  /** Tells a message from the same one before it, which may be about to go. */
+  snackbarCount: number;
   /** Each opening of the history counts it up, so that the history reads its list again. */
   reconHistoryKey: number;
   historyMonthsAgo: number;
@@ -47,6 +49,7 @@ export class PosState {
     customLineDialogOpen: false,
     pendingOptionsProduct: null,
     snackbar: "",
+    snackbarCount: 0,
     reconHistoryKey: 0,
     historyMonthsAgo: 0,
     historyYearsAgo: 0,
@@ -70,7 +73,8 @@ export class PosState {
     this.followers.notify(before);
   };
 
-  readonly showMessage = (text: string): void => this.set({ snackbar: text });
+  readonly showMessage = (text: string): void =>
+    this.set({ snackbar: text, snackbarCount: this.get().snackbarCount + 1 });
 }
 
 /** Something covers the catalog or takes the cashier's choice: nothing may be sold beneath it. */

@@ -180,7 +180,8 @@ interface TileProps extends PressableTileProps {
 }
 
 const ICON_SIZE: Record<Layout, number> = { row: 28, small: 20, normal: 36 };
-const MIN_HEIGHT: Record<Layout, number> = { row: 64, small: 52, normal: 120 };
+/** A row as high as the open receipt's total and buttons: they take its place when the first tile is tapped. */
+const MIN_HEIGHT: Record<Layout, number> = { row: 150, small: 52, normal: 120 };
 
 class ReceiptNavTile extends PressableTileButton<TileProps> {
   override resolveColors(): TileColors {

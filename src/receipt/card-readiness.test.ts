@@ -12,11 +12,12 @@ test.each([
   { what: "less than a euro", lines: [line({ price: 0.99 })], allowed: false },
   { what: "an unpriced line, which the checkout names", lines: [line({ price: null })], allowed: true },
   { what: "a cash deposit", lines: [line({ cashMovement: "deposit" })], allowed: false },
-  { what: "a reader that is away", lines: [line({})], variant: "solo", reader: "r1", allowed: false },
-  { what: "a reader that is there", lines: [line({})], variant: "solo", reader: "r1", isReady: true, allowed: true },
-  { what: "no chosen reader", lines: [line({})], variant: "solo", isReady: true, allowed: false },
-  { what: "the phone's own reader", lines: [line({})], variant: "lite", isReady: true, allowed: true },
-])("card checkout with $what: $allowed", ({ lines, variant = null, reader = "", isReady = false, allowed }) => {
+  { what: "a reader that is away", lines: [line({})], variant: "solo", allowed: false },
+  { what: "a reader that is there", lines: [line({})], variant: "solo", isReady: true, allowed: true },
+  { what: "no chosen reader", lines: [line({})], variant: "solo", reader: " ", isReady: true, allowed: false },
+  { what: "nothing set up", lines: [line({})], reader: "", allowed: false },
+  { what: "the phone's own reader", lines: [line({})], variant: "lite", reader: "", isReady: true, allowed: true },
+])("card checkout with $what: $allowed", ({ lines, variant = null, reader = "r1", isReady = false, allowed }) => {
   setSumUpCardVariant(variant);
   setSumUpReaderId(reader);
   expect(canCheckoutByCard({ lines }, isReady)).toBe(allowed);

@@ -11,8 +11,8 @@ export function canCheckoutByCard(receipt: Pick<Receipt, "lines">, isReaderReady
   const hasUnpricedLine = firstUnpricedLineName(receipt) !== null;
   if (!hasUnpricedLine && !isCheckoutTotalAllowed(receiptTotal(receipt))) return false;
   const variant = getSumUpCardVariant();
-  if (!variant) return true;
-  return isReaderReady && (variant === "lite" || getSumUpReaderId().trim() !== "");
+  const hasReader = variant === "lite" || getSumUpReaderId().trim() !== "";
+  return hasReader && (isReaderReady || !variant);
 }
 
 /** While the reader's status is being refreshed, the last answer stands. */

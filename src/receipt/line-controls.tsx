@@ -65,10 +65,11 @@ export interface ReceiptLineStepperControlProps {
 
 export function ReceiptLineStepperControl(props: ReceiptLineStepperControlProps) {
   const { label, value, valueLabel = String(value), valueColor } = props;
-  const { t } = use(LocaleContext);
+  const { t, locale } = use(LocaleContext);
   const { colors } = useAppTheme();
   const { decreaseLabel = t("receipt.less", "Less"), increaseLabel = t("receipt.more", "More") } = props;
-  const named = { label: label.toLowerCase() };
+  // Within a sentence, German keeps the capital of a noun.
+  const named = { label: locale === "en" ? label.toLowerCase() : label };
   return (
     <View style={styles.row}>
       <ReceiptLineControlTile

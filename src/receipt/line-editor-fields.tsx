@@ -38,10 +38,13 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
   const gap = compact ? 12 : 16;
   const column = [{ gap }, !stacked && styles.column];
 
-  // The price entry takes the focus when it appears; the name comes after it.
+  // The price entry takes the focus when it appears; the name comes after it, ready to be typed over.
   useEffect(() => {
     if (!autoFocusName) return;
-    const timer = setTimeout(() => nameInput.current?.focus(), FOCUS_DELAY_MS);
+    const timer = setTimeout(() => {
+      nameInput.current?.focus();
+      (nameInput.current as unknown as HTMLInputElement | null)?.select();
+    }, FOCUS_DELAY_MS);
     return () => clearTimeout(timer);
   }, [autoFocusName]);
 

@@ -90,6 +90,11 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
           watchForScan(nativeEvent.key, timeStamp);
           if (nativeEvent.key === "Backspace" || nativeEvent.key === "Delete") backspace();
         }}
+        onBlur={(event) => {
+          // A press beside the keys gives the focus to the dialog around them, where digits would be lost.
+          const next = (event as unknown as FocusEvent).relatedTarget as Element | null;
+          if (keypadOnly && next?.contains(event.currentTarget as unknown as Element)) focusKeyboard();
+        }}
         autoFocus
         inputMode="none"
         caretHidden

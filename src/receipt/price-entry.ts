@@ -9,6 +9,8 @@ export interface PriceEntry {
 }
 
 const MAX_DECIMALS = 2;
+/** Whoever types more has hit the wrong field. */
+const MAX_DIGITS = 7;
 
 export function startPriceEntry(value: number): PriceEntry {
   const formatted = formatNumber(Math.max(value, 0));
@@ -35,8 +37,8 @@ function enterCharacter(entry: PriceEntry, character: string): PriceEntry {
   }
   if (!/^[0-9]$/.test(character)) return entry;
   if (isFresh || text === "0") return { text: character, isFresh: false };
-  const decimals = separatorAt < 0 ? 0 : text.length - separatorAt - 1;
-  return decimals < MAX_DECIMALS ? { text: text + character, isFresh } : entry;
+  const hasRoom = separatorAt < 0 ? text.length < MAX_DIGITS : text.length - separatorAt - 1 < MAX_DECIMALS;
+  return hasRoom ? { text: text + character, isFresh } : entry;
 }
 
 export function removeLastCharacter({ text }: PriceEntry): PriceEntry {

@@ -57,6 +57,7 @@ export function CatalogBreadcrumb({ path, onNavigate }: CatalogBreadcrumbProps) 
 
 export interface CatalogSearchBarHandle {
   focus: () => void;
+  blur: () => void;
 }
 
 export interface CatalogSearchBarProps {
@@ -70,7 +71,7 @@ export interface CatalogSearchBarProps {
 export function CatalogSearchBar({ ref, value, onChangeText, onSubmit, onClose }: CatalogSearchBarProps) {
   const { t } = use(LocaleContext);
   const field = useRef<TextInput>(null);
-  useImperativeHandle(ref, () => ({ focus: () => field.current?.focus() }), []);
+  useImperativeHandle(ref, () => ({ focus: () => field.current?.focus(), blur: () => field.current?.blur() }), []);
   const closeOnEscape = (event: KeyboardEvent) => {
     if (event.key !== "Escape") return;
     event.preventDefault();

@@ -11,6 +11,7 @@ import { store } from "../../storage/app-store";
 import { CatalogBreadcrumb, CatalogSearchBar, type CatalogSearchBarHandle } from "./catalog-chrome";
 import { CatalogController, type CatalogHost, type CatalogSearchApi } from "./catalog-controller";
 import { CATALOG_TOP_CHROME_HEIGHT, catalogTileSize, effectiveCatalogColumns } from "./catalog-geometry";
+import type { CatalogTileItem } from "./catalog-layers";
 import { CatalogLevelGrid } from "./catalog-level-grid";
 import { VariantPickerDialog } from "./variant-picker";
 
@@ -28,6 +29,11 @@ export function CatalogGrid({ navigation, onToggleSearch, onSearchApi, ...host }
   const [catalog] = useState(() => new CatalogController(host));
   const state = useSyncExternalStore(catalog.subscribe, catalog.getState);
   const searchBar = useRef<CatalogSearchBarHandle>(null);
+  const [pressTile] = useState(() => (item: CatalogTileItem) => {
+    // The next code that is scanned must not land in the search field.
+    searchBar.current?.blur();
+    catalog.pressTile(item);
+  });
   const tileArea = useRef<HTMLDivElement>(null);
   const width = useElementWidth(tileArea);
   const layoutColumns = effectiveCatalogColumns(state.columns, window);
@@ -109,7 +115,7 @@ export function CatalogGrid({ navigation, onToggleSearch, onSearchApi, ...host }
           items={isSearching ? state.searchResults : state.layer}
           place={isSearching ? `search ${state.searchQuery}` : (state.path.at(-1)?.id ?? "")}
           tileSize={tileSize}
-          onTilePress={catalog.pressTile}
+          onTilePress={pressTile}
           showAddTile={!isSearching && state.path.length === 0}
           emptyLabel={isSearching ? t("catalog.noProductsMatch", "No products match your search.") : undefined}
         />

@@ -110,7 +110,8 @@ const isShown = (node: ReactNode): boolean => node != null && node !== false && 
 
 const styles = StyleSheet.create({
   stageBeside: { flexGrow: 2, flexShrink: 1, flexBasis: 0, minWidth: 0, overflow: "hidden" },
-  stageBelow: { width: "100%", flexShrink: 0 },
+  // At least a window high, so that the page can scroll as far as the receipt above it grows.
+  stageBelow: { width: "100%", flexShrink: 0, minHeight: "100%" },
   grown: { flexGrow: 1, alignSelf: "stretch" },
   filled: { flex: 1, minHeight: 0 },
   naturalHeight: { width: "100%" },

@@ -15,6 +15,7 @@ import {
   type ViewProps,
   type ViewStyle,
 } from "react-native";
+import { hasOverlapped } from "./overlapping-touches";
 
 export type PressEvent = SyntheticEvent<HTMLElement>;
 export type PressHandler = (event: PressEvent) => void;
@@ -53,7 +54,8 @@ const LATE_CLICK_MS = 60;
 export class PressArea extends Component<PressAreaProps, PressState> {
   override state: PressState = { pressed: false, hovered: false };
   private isDown = false;
-  private downAtMs = 0;
+  /** When each finger came down that is on it now. */
+  private readonly downAtMs = new Map<number, number>();
   private keyDown: string | null = null;
   private isPressCounted = false;
   private longTouchTimer: ReturnType<typeof setTimeout> | undefined;
@@ -72,6 +74,7 @@ export class PressArea extends Component<PressAreaProps, PressState> {
   private pressOut = (event: PressEvent) => {
     if (!this.isDown) return;
     this.isDown = false;
+    this.downAtMs.clear();
     this.keyDown = null;
     this.setState({ pressed: false });
     this.props.onPressOut?.(event);
@@ -86,17 +89,25 @@ export class PressArea extends Component<PressAreaProps, PressState> {
 
   private onPointerDown = (event: PointerEvent<HTMLElement>) => {
     event.stopPropagation();
-    if (this.props.disabled || !event.isPrimary || event.button !== 0) return;
-    this.downAtMs = event.timeStamp;
-    this.pressIn(event);
+    if (this.props.disabled || event.button !== 0) return;
+    this.downAtMs.set(event.pointerId, event.timeStamp);
+    if (!this.isDown) this.pressIn(event);
   };
 
   private onPointerUp = (event: PointerEvent<HTMLElement>) => {
-    const isLongTouch = event.pointerType !== "mouse" && event.timeStamp - this.downAtMs >= LONG_TOUCH_MS;
-    if (this.isDown && isLongTouch && isInside(event)) {
-      this.longTouchTimer = setTimeout(() => this.press(event), LATE_CLICK_MS);
-    }
-    this.pressOut(event);
+    const downAtMs = this.downAtMs.get(event.pointerId);
+    const isPress = downAtMs !== undefined && endsAsPress(event);
+    const isLongTouch = isPress && event.pointerType !== "mouse" && event.timeStamp - downAtMs >= LONG_TOUCH_MS;
+    this.liftPointer(event);
+    if (isPress && hasOverlapped(event)) {
+      this.isPressCounted = false;
+      this.press(event);
+    } else if (isLongTouch) this.longTouchTimer = setTimeout(() => this.press(event), LATE_CLICK_MS);
+  };
+
+  private liftPointer = (event: PointerEvent<HTMLElement>) => {
+    this.downAtMs.delete(event.pointerId);
+    if (this.downAtMs.size === 0) this.pressOut(event);
   };
 
   private onPointerEnter = (event: PointerEvent<HTMLElement>) => {
@@ -105,7 +116,7 @@ export class PressArea extends Component<PressAreaProps, PressState> {
 
   private onPointerLeave = (event: PointerEvent<HTMLElement>) => {
     if (this.state.hovered) this.setState({ hovered: false });
-    this.pressOut(event);
+    this.liftPointer(event);
   };
 
   private onClick = (event: MouseEvent<HTMLElement>) => {
@@ -138,7 +149,7 @@ export class PressArea extends Component<PressAreaProps, PressState> {
       tabIndex: disabled || hidden ? -1 : 0,
       onPointerDown: this.onPointerDown,
       onPointerUp: this.onPointerUp,
-      onPointerCancel: this.pressOut,
+      onPointerCancel: this.liftPointer,
       onPointerEnter: this.onPointerEnter,
       onPointerLeave: this.onPointerLeave,
       onMouseDown: keepFocus,
@@ -173,7 +184,9 @@ function preventTouchMenu(event: MouseEvent) {
   if ((event.nativeEvent as globalThis.PointerEvent).pointerType !== "mouse") event.preventDefault();
 }
 
-function isInside({ clientX, clientY, currentTarget }: PointerEvent<HTMLElement>): boolean {
+/** Still on the tile, and no dialog has opened over it meanwhile, by another finger. */
+function endsAsPress({ clientX, clientY, currentTarget }: PointerEvent<HTMLElement>): boolean {
+  if (currentTarget.closest("[inert]")) return false;
   const { left, right, top, bottom } = currentTarget.getBoundingClientRect();
   return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
 }

@@ -62,8 +62,9 @@ export interface IconButtonProps
   accessibilityLabel: string;
 }
 
-export function IconButton(props: IconButtonProps) {
-  return <KitIconButton {...props} />;
+/** The kit's own cuts off the ring around the button that has the focus. */
+export function IconButton({ style, contentStyle, ...props }: IconButtonProps) {
+  return <KitIconButton {...props} style={[styles.uncut, style]} contentStyle={[styles.round, contentStyle]} />;
 }
 
 export interface SegmentedButtonsProps<Value extends string> {
@@ -148,6 +149,8 @@ const styles = StyleSheet.create({
   // On narrow windows a long label takes a second line; the kit's own would run over the border.
   label: { flexShrink: 1, whiteSpace: "normal" } as TextStyle,
   extraSmallLabel: { marginVertical: 6, marginHorizontal: 12 },
+  uncut: { overflow: "visible" },
+  round: { borderRadius: 100 },
   segments: { flexDirection: "row", borderWidth: 1, borderRadius: 20, overflow: "hidden" },
   segment: {
     flexGrow: 1,

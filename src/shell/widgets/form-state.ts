@@ -51,7 +51,8 @@ export class FormEditor<Name extends string, State extends FormState<Name>> exte
     onFailure: (error: unknown) => void,
   ): Promise<void> {
     if (this.getState()[flag]) return;
-    this.setState({ [flag]: true } as Partial<State>);
+    // The outcome may be the same message again, which then gets its full time.
+    this.setState({ [flag]: true, snackbar: "" } as Partial<State>);
     try {
       await work();
     } catch (error) {

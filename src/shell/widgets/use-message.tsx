@@ -3,13 +3,15 @@ import { AppSnackbar } from "./app-snackbar";
 
 /** A form's short message: the function that shows one, and the element to draw. */
 export function useMessage() {
-  const [message, setMessage] = useState("");
+  const [{ message, count }, setState] = useState({ message: "", count: 0 });
   // Stable, since another function would start the snackbar's time anew at each render.
-  const dismiss = useCallback(() => setMessage(""), []);
+  const show = useCallback((text: string) => setState((last) => ({ message: text, count: last.count + 1 })), []);
+  const dismiss = useCallback(() => show(""), [show]);
   const snackbar = (
-    <AppSnackbar visible={message !== ""} onDismiss={dismiss}>
+    // The same message again gets its full time again.
+    <AppSnackbar key={count} visible={message !== ""} onDismiss={dismiss}>
       {message}
     </AppSnackbar>
   );
-  return [setMessage, snackbar] as const;
+  return [show, snackbar] as const;
 }
