@@ -69,5 +69,14 @@ test("pictures are read whatever their colours, in whole or in part, and despite
   const context = decodePngDataUrlToCanvas(bytesToBase64(png)).getContext()!;
   expect([...context.getImageData().data]).toEqual([0, 0, 0, 255, 7, 7, 7, 9, 255, 255, 255, 0, 1, 1, 1, 2]);
   expect([...context.getImageData(1, 1, 1, 2).data]).toEqual([1, 1, 1, 2, 0, 0, 0, 0]);
+  const palette = [
+    [1, 2, 3],
+    [4, 5, 6],
+    [7, 8, 9],
+    [0, 0, 0],
+  ] as never;
+  const indexed = encode({ width: 1, height: 2, channels: 1, depth: 2, data: Uint8Array.of(0x40, 0x80), palette });
+  const colors = decodePngDataUrlToCanvas(bytesToBase64(indexed)).getContext()!.getImageData();
+  expect([...colors.data]).toEqual([4, 5, 6, 255, 7, 8, 9, 255]);
   expect(() => decodePngDataUrlToCanvas("data:,")).toThrow("Invalid receipt PNG data for printing");
 });

@@ -1,4 +1,4 @@
-import { convertIndexedToRgb, type DecodedPng, decode } from "fast-png";
+import { type DecodedPng, decode } from "fast-png";
 import { base64ToBytes } from "../../storage/bytes";
 
 /** What printers read of a browser's canvas: the pixels as red, green, blue and alpha, line after line. */
@@ -59,11 +59,34 @@ function cutOut(image: PixelData, left: number, top: number, width: number, heig
 }
 
 function toRgba(image: DecodedPng): PixelData {
-  const { width, height, depth, palette } = image;
-  const samples = palette || depth < 8 ? readPackedSamples(image) : image.data;
-  const shift = depth === 16 ? 8 : 0;
-  const channels = samples.length / (width * height);
+  const { width, height } = image;
   const data = new Uint8Array(width * height * BYTES_PER_PIXEL);
+  if (image.channels === 1 && image.depth <= 8) paintByTable(image, data);
+  else paintBySamples(image, data);
+  return { width, height, data };
+}
+
+/** One number for each pixel, several of which may share a byte: receipts have a bit each, and many millions of them. */
+function paintByTable({ width, height, depth, data: packed, palette }: DecodedPng, data: Uint8Array): void {
+  const lightest = 2 ** depth - 1;
+  const table = new Uint8Array((lightest + 1) * BYTES_PER_PIXEL).fill(255);
+  for (let value = 0; value <= lightest; value++) {
+    const grey = (value * 255) / lightest;
+    table.set(palette ? (palette[value] ?? []) : [grey, grey, grey], value * BYTES_PER_PIXEL);
+  }
+  const colors = new Uint32Array(table.buffer);
+  const pixels = new Uint32Array(data.buffer);
+  const bytesPerLine = Math.ceil((width * depth) / 8);
+  for (let line = 0, pixel = 0; line < height; line++) {
+    for (let bit = 0; bit < width * depth; bit += depth, pixel++) {
+      const byte = packed[line * bytesPerLine + (bit >> 3)]!;
+      pixels[pixel] = colors[(byte >> (8 - depth - (bit & 7))) & lightest]!;
+    }
+  }
+}
+
+function paintBySamples({ channels, depth, data: samples }: DecodedPng, data: Uint8Array): void {
+  const shift = depth === 16 ? 8 : 0;
   const [green, blue] = channels < 3 ? [0, 0] : [1, 2];
   const hasAlpha = channels % 2 === 0;
   for (let from = 0, to = 0; to < data.length; from += channels, to += BYTES_PER_PIXEL) {
@@ -72,12 +95,4 @@ function toRgba(image: DecodedPng): PixelData {
     data[to + 2] = samples[from + blue]! >> shift;
     data[to + 3] = hasAlpha ? samples[from + channels - 1]! >> shift : 255;
   }
-  return { width, height, data };
-}
-
-/** Several pixels share a byte; without a palette they are greys. */
-function readPackedSamples(image: DecodedPng): ArrayLike<number> {
-  const lightest = 2 ** image.depth - 1;
-  const greys = Array.from({ length: lightest + 1 }, (_, grey) => Array(3).fill((grey * 255) / lightest));
-  return convertIndexedToRgb({ ...image, palette: image.palette ?? greys } as DecodedPng);
 }

@@ -20,7 +20,7 @@ export function fitRuns(runs: readonly TextRun[], width: number): TextRun[] {
 export function wrapRuns(runs: readonly TextRun[], width: number): TextRun[][] {
   if (runsWidth(runs) <= width) return [[...runs]];
   const text = runs.map((run) => run.text).join("");
-  let fitting = text.length;
+  let fitting = Math.min(text.length, Math.floor(width / FONTS.B.width));
   while (fitting > 1 && runsWidth(sliceRuns(runs, 0, fitting)) > width) fitting--;
   const blank = text.lastIndexOf(" ", fitting);
   const end = text.slice(0, Math.max(0, blank)).trim() ? blank : fitting;
