@@ -1,6 +1,7 @@
 import { chromium } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import type * as renderer from "../src/printing/render/render-paper";
+import { buildSampleRequest } from "../src/printing/screens/template-samples";
 import { DEFAULT_RECEIPT_TEMPLATE } from "../src/printing/text/templates";
 
 declare const paper: typeof renderer;
@@ -21,49 +22,17 @@ async function bundleRenderer(): Promise<string> {
 }
 
 function createRequest(lineCount: number): renderer.ReceiptRenderRequest {
-  const signatureValue = "c2ln".repeat(32);
-  const logTime = "2026-07-20T14:30:00.000Z";
-  const tseContext = {
-    clientId: "KASSE-1",
-    processData: "Beleg^250.00_98.00_0.00_0.00_0.00^348.00:Bar",
-    publicKey: `04${"5e".repeat(96)}`,
-    algorithm: "ecdsa-plain-SHA384",
-    timeFormat: "unixTime",
-    signingTimeFormat: "unixTime",
-  };
-  return {
-    locale: "de",
-    utcOffsetMinutes: 120,
-    template: DEFAULT_RECEIPT_TEMPLATE,
-    payment: null,
-    tse: { ...tseContext, cashRegisterId: "KASSE-1" },
-    baseInfo: {
-      company: "",
-      locationName: "Mitte",
-      address: "Weg 1",
-      zip: "1",
-      city: "B",
-      currency: "",
-      revenueTaxId: "",
-    },
-    receipt: {
-      id: "R-00001",
-      status: "paid",
-      completedAt: logTime,
-      tseStart: { transactionNumber: "1", signatureCounter: "1", signatureValue, logTime, serialNumber: "5e" },
-      tseFinish: { signatureCounter: "2", signatureValue, logTime, processType: "Kassenbeleg-V1" },
-      tseContext,
-      lines: Array.from({ length: lineCount }, (_, index) => ({
-        id: String(index),
-        productId: null,
-        name: `Kräutertee aus der Region ${index}`,
-        qty: 1 + (index % 3),
-        price: 3.49 + index / 10,
-        taxRate: index % 2 ? 7 : 19,
-        rebatePct: index % 5 ? 0 : 12.5,
-      })),
-    },
-  };
+  const request = buildSampleRequest("receipt", DEFAULT_RECEIPT_TEMPLATE);
+  const lines = Array.from({ length: lineCount }, (_, index) => ({
+    id: String(index),
+    productId: null,
+    name: `Kräutertee aus der Region ${index}`,
+    qty: 1 + (index % 3),
+    price: 3.49 + index / 10,
+    taxRate: index % 2 ? 7 : 19,
+    rebatePct: index % 5 ? 0 : 12.5,
+  }));
+  return { ...request, receipt: { ...request.receipt, lines } };
 }
 
 /** In a browser, each receipt from its request to the picture that the screen shows. */

@@ -4,7 +4,7 @@ import {
   type ReceiptRenderResult,
   renderPaidReceipt,
   renderReconciliation,
-} from "../receipt-render";
+} from "../render/render-paper";
 import type { PrintedReceipt } from "../text/receipt-fields";
 import type { PrintedReport } from "../text/reconciliation-fields";
 
@@ -108,16 +108,23 @@ const REPORT: PrintedReport = {
   paymentTotal: 361.3,
 };
 
-/** The template as it stands in its editor, an empty one too. */
-export function renderTemplateSample(kind: TemplateKind, template: string): Promise<ReceiptRenderResult> {
-  const shared = { locale: getLocale(), utcOffsetMinutes: 0, template };
-  if (kind === "reconciliation") return renderReconciliation({ ...shared, report: REPORT });
-  const request: ReceiptRenderRequest = {
-    ...shared,
+export function buildSampleRequest(
+  kind: Exclude<TemplateKind, "reconciliation">,
+  template: string,
+): ReceiptRenderRequest {
+  return {
+    locale: getLocale(),
+    utcOffsetMinutes: 0,
+    template,
     receipt: RECEIPTS[kind],
     payment: null,
     baseInfo: BASE_INFO,
     tse: { ...TSE_CONTEXT, cashRegisterId: TSE_CONTEXT.clientId },
   };
-  return renderPaidReceipt(request);
+}
+
+/** The template as it stands in its editor, an empty one too. */
+export function renderTemplateSample(kind: TemplateKind, template: string): Promise<ReceiptRenderResult> {
+  if (kind !== "reconciliation") return renderPaidReceipt(buildSampleRequest(kind, template));
+  return renderReconciliation({ locale: getLocale(), utcOffsetMinutes: 0, template, report: REPORT });
 }
