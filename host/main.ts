@@ -5,6 +5,7 @@ import { hasDisplay, openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
 import { hostModules, tseSessions } from "./modules";
 import { reportHostError } from "./modules/crash-report-url";
+import { createStoredUpload } from "./modules/stored-upload";
 import { parseStartOptions, type StartOptions, USAGE } from "./options";
 import { type RunningHost, startHost } from "./server";
 
@@ -14,7 +15,8 @@ const PARENT_CHECK_MS = 1_000;
 
 async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
   const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
-  const options = { dataFolder, deployment, pageFolder, modules: hostModules };
+  const modules = { ...hostModules, StoredUpload: createStoredUpload(dataFolder) };
+  const options = { dataFolder, deployment, pageFolder, modules };
   try {
     return await startHost({ ...options, port: port ?? USUAL_PORT });
   } catch (error) {

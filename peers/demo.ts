@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { Deployment } from "../src/platform/deployment";
+import type { S3BackupSettings } from "../src/storage/settings/s3-backup";
 import type { SyncSettings } from "../src/storage/settings/sync";
 import { createDemoShop } from "./bakery/demo-shop";
 import { startCloudTse } from "./cloud-tse";
@@ -8,6 +9,7 @@ import { startLabelPrinter } from "./label-printer";
 import type { Peer } from "./peer";
 import { startPrinterTse } from "./printer-tse";
 import { startReceiptPrinter } from "./receipt-printer";
+import { startS3Bucket } from "./s3-bucket";
 import { startSyncServer } from "./sync-server";
 import { openTillFolder } from "./till-folder";
 import { openPrinterUnit } from "./tse/printer-unit";
@@ -23,10 +25,12 @@ interface StartedPeer {
   peer: Pick<Peer, "name" | "url">;
   deployment?: Partial<Deployment>;
   syncSettings?: Partial<SyncSettings>;
+  s3Settings?: Partial<S3BackupSettings>;
 }
 
 /** What points the demo till to the simulated services. */
-export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> & Pick<StartedPeer, "syncSettings">;
+export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> &
+  Pick<StartedPeer, "syncSettings" | "s3Settings">;
 
 const PRINTER_PORT = 47803;
 const LABEL_PRINTER_PORT = 47807;
@@ -96,6 +100,14 @@ const DEMO_PEERS: DemoPeer[] = [
       return { peer: { name: `${peer.name} (pairing code ${shop.pairingCode})`, url: peer.url }, syncSettings };
     },
   },
+  {
+    port: 47809,
+    async start(port, folder) {
+      const peer = await startS3Bucket({ port, viewPort: port + 1, folder: join(folder, "s3-bucket") });
+      const { bucket, accessKey, secretKey, deployment, name, viewUrl: url } = peer;
+      return { peer: { name, url }, deployment, s3Settings: { bucket, accessKey, secretKey } };
+    },
+  },
 ];
 
 /** What they keep lies in the folder. */
@@ -103,8 +115,18 @@ export async function startDemoPeers(folder: string, productCount: number): Prom
   const started = await Promise.all(DEMO_PEERS.map(({ port, start }) => start(port, folder, productCount)));
   for (const { peer } of started) console.log(`Simuliert: ${peer.name} auf ${peer.url}`);
   return {
-    deployment: Object.assign({}, ...started.map(({ deployment }) => deployment)),
+    deployment: mergeDeployments(started.map(({ deployment = {} }) => deployment)),
     syncSettings: started.find(({ syncSettings }) => syncSettings)?.syncSettings,
+    s3Settings: started.find(({ s3Settings }) => s3Settings)?.s3Settings,
+  };
+}
+
+/** Each simulated server outside has an authority of its own. */
+function mergeDeployments(deployments: Partial<Deployment>[]): Partial<Deployment> {
+  return {
+    ...Object.assign({}, ...deployments),
+    serverAddresses: Object.assign({}, ...deployments.map(({ serverAddresses }) => serverAddresses)),
+    serverCaCertificate: deployments.map(({ serverCaCertificate = "" }) => serverCaCertificate).join("\n"),
   };
 }
 
@@ -119,13 +141,15 @@ const DEMO_SHOP = {
 };
 
 /** Gives a new till a shop's name and printers, and pairs it with its server. No till may be running on the folder. */
-export async function fillDemoSettings(folder: string, { syncSettings = {} }: Partial<DemoAddresses>): Promise<void> {
+export async function fillDemoSettings(folder: string, addresses: Partial<DemoAddresses>): Promise<void> {
+  const { syncSettings = {}, s3Settings = {} } = addresses;
   openTillFolder(folder);
   const { closeDatabase } = await import("../src/storage/database");
   const { getBaseInfoSettings, saveBaseInfoSettings } = await import("../src/storage/settings/base-info");
   const { getPrinterSettings, getZplPrinters, savePrinterSettings, saveZplPrinters } = await import(
     "../src/storage/settings/printer"
   );
+  const { isS3BackupConfigured, saveS3BackupSettings } = await import("../src/storage/settings/s3-backup");
   const { saveSyncSettings } = await import("../src/storage/settings/sync");
   const { saveTseSettings } = await import("../src/storage/settings/tse");
   if (!getBaseInfoSettings().company) saveBaseInfoSettings(DEMO_SHOP);
@@ -136,6 +160,7 @@ export async function fillDemoSettings(folder: string, { syncSettings = {} }: Pa
   if (getZplPrinters().length === 0) {
     saveZplPrinters([{ name: "Regaletiketten", transport: "tcp", host: "127.0.0.1", port: LABEL_PRINTER_PORT }]);
   }
+  if (!isS3BackupConfigured()) saveS3BackupSettings(s3Settings);
   saveSyncSettings(syncSettings);
   closeDatabase();
 }

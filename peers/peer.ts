@@ -22,6 +22,8 @@ export interface Faults {
   failStatus: number;
   /** Ends the connection without an answer. */
   drop: boolean;
+  /** Takes the beginning of a body and then nothing more. */
+  stall: boolean;
   times: number;
 }
 
@@ -47,6 +49,7 @@ export interface PeerOptions {
   answerControl?: (request: ReceivedRequest) => PeerAnswer | undefined;
   /** With it, the peer speaks https. */
   identity?: ServerIdentity;
+  maxBodyBytes?: number;
 }
 
 export interface Peer {
@@ -60,7 +63,7 @@ export interface Peer {
   server: Server;
 }
 
-const NO_FAULTS: Faults = { delayMs: 0, failStatus: 0, drop: false, times: Number.POSITIVE_INFINITY };
+const NO_FAULTS: Faults = { delayMs: 0, failStatus: 0, drop: false, stall: false, times: Number.POSITIVE_INFINITY };
 
 /** The page of the browser build calls from another origin. */
 const CORS_HEADERS = {
@@ -70,12 +73,13 @@ const CORS_HEADERS = {
   "Access-Control-Expose-Headers": "*",
 };
 
-async function readBody(request: IncomingMessage): Promise<Buffer> {
+async function readBody(request: IncomingMessage, maxBytes: number, isStalling: boolean): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
+    if (isStalling) await new Promise(() => {});
     size += chunk.length;
-    if (size > MAX_BODY_BYTES) throw new Error("The body is too large");
+    if (size > maxBytes) throw new Error("The body is too large");
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);
@@ -91,7 +95,8 @@ function write(response: ServerResponse, { status = 200, headers = {}, json, bod
  * A simulated service on a loopback port of its own. It records what it receives and misbehaves on demand: through
  * `setFaults`, or from outside by `POST /-/faults` with a JSON body; `GET /-/requests` shows the record.
  */
-export async function startPeer({ name, answer, answerControl, port = 0, identity }: PeerOptions): Promise<Peer> {
+export async function startPeer(options: PeerOptions): Promise<Peer> {
+  const { name, answer, answerControl, port = 0, identity, maxBodyBytes = MAX_BODY_BYTES } = options;
   const requests: ReceivedRequest[] = [];
   let faults = NO_FAULTS;
 
@@ -120,7 +125,8 @@ export async function startPeer({ name, answer, answerControl, port = 0, identit
     if (!isControl) for (const [name, value] of Object.entries(CORS_HEADERS)) response.setHeader(name, value);
     const method = request.method ?? "GET";
     if (method === "OPTIONS") return write(response, { status: isControl ? 403 : 204 });
-    const received = { method, path, headers: request.headers, body: await readBody(request), atMs: Date.now() };
+    const body = await readBody(request, maxBodyBytes, faults.stall && !isControl);
+    const received = { method, path, headers: request.headers, body, atMs: Date.now() };
     if (isControl) return write(response, control(received));
 
     requests.push(received);

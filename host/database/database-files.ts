@@ -21,6 +21,12 @@ const PARTS = ["", "-wal", "-shm"];
 /** Left beside a database that was in use, so that its loss is told from a first start. */
 const usedMark = (path: string) => `${path}.used`;
 
+/** It comes from the page and becomes a path. */
+export function checkDatabaseName(name: string): string {
+  if (!/^\w+\.db$/.test(name)) throw new Error("Not the name of a database");
+  return name;
+}
+
 /** A till that silently begins anew would sell with receipt numbers that exist already. */
 export function openDatabaseFile(folder: string, name: string): SqliteDatabase {
   const path = join(folder, name);

@@ -1,7 +1,8 @@
 import { Readable } from "node:stream";
 import tls from "node:tls";
-import { Agent, type Dispatcher, request as send } from "undici";
-import type { HttpsClient, HttpsErrorCode, HttpsRequest } from "../../src/platform/https";
+import { Agent, buildConnector, type Dispatcher, request as send } from "undici";
+import { getDeployment } from "../../src/platform/deployment";
+import type { HttpsClient, HttpsErrorCode, HttpsRequest, HttpsResponse } from "../../src/platform/https";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 const DEFAULT_MAX_BYTES = 256 * 1024 * 1024;
@@ -25,12 +26,26 @@ interface Receiver {
   onChunk(chunk: Buffer): void;
 }
 
+/** A body that is read while it is sent, and again after a redirect. */
+export interface OutgoingBody {
+  byteLength: number;
+  pieces: Iterable<Uint8Array>;
+}
+
 const agents = new Map<string, Agent>();
 
 /** Those that the operating system trusts, as a company adds its own there. Node can read them since version 22.15. */
 function listSystemAuthorities(): string[] {
   const { getCACertificates } = tls as { getCACertificates?(type: "system"): string[] };
   return getCACertificates?.("system") ?? [];
+}
+
+/** The deployment can move a server; its name in certificate and request stays. */
+function findServerAddress({ hostname, port }: Pick<URL, "hostname" | "port">) {
+  const address = getDeployment().serverAddresses[`${hostname}:${port || 443}`];
+  if (!address) return undefined;
+  const [movedTo, movedPort = ""] = address.split(":");
+  return { hostname: movedTo, port: movedPort, servername: hostname };
 }
 
 /** One agent for each additional authority; its roots are read once and its connections are used again. */
@@ -41,8 +56,13 @@ function agentFor(caCertificate = ""): Agent {
     const secureContext = added.length
       ? tls.createSecureContext({ ca: [...tls.rootCertificates, ...added] })
       : undefined;
-    // The request's own limits hold; those of the library would cut long downloads and event streams.
-    agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: CONNECT_TIMEOUT_MS, secureContext } });
+    const connect = buildConnector({ timeout: CONNECT_TIMEOUT_MS, secureContext });
+    agent = new Agent({
+      // The request's own limits hold; those of the library would cut long downloads and event streams.
+      headersTimeout: 0,
+      bodyTimeout: 0,
+      connect: (options, callback) => connect({ ...options, ...findServerAddress(options) }, callback),
+    });
     if (agents.size >= MAX_AGENTS) agents.clear();
     agents.set(caCertificate, agent);
   }
@@ -73,29 +93,38 @@ function checkAddress(url: URL): void {
 }
 
 /** Hands a body over in pieces, each when the line has taken the one before: so the idle limit sees it move. */
-async function* split(bytes: Uint8Array, onPiece: () => void): AsyncGenerator<Uint8Array> {
-  for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
-    onPiece();
-    yield bytes.subarray(start, start + PIECE_BYTES);
+async function* split({ pieces }: OutgoingBody, onPiece: () => void): AsyncGenerator<Uint8Array> {
+  for (const bytes of pieces) {
+    for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+      onPiece();
+      yield bytes.subarray(start, start + PIECE_BYTES);
+    }
   }
+}
+
+function toOutgoing(body: HttpsRequest["body"]): OutgoingBody | undefined {
+  if (!body) return undefined;
+  const bytes = typeof body === "string" ? Buffer.from(body) : body;
+  return { byteLength: bytes.length, pieces: [bytes] };
 }
 
 async function sendFollowing(
   request: HttpsRequest,
+  given: OutgoingBody | undefined,
   signal: AbortSignal,
   onPieceSent: () => void,
 ): Promise<Dispatcher.ResponseData> {
   let url = new URL(request.url);
   let method = request.method ?? "GET";
   let headers = request.headers ?? {};
-  let body = typeof request.body === "string" ? Buffer.from(request.body) : request.body;
+  let body = given;
   for (let redirects = 0; ; redirects++) {
     checkAddress(url);
-    const dispatcher = agentFor(request.caCertificate);
+    const dispatcher = agentFor(findServerAddress(url) ? getDeployment().serverCaCertificate : request.caCertificate);
     const response = await send(url, {
       method: method as Dispatcher.HttpMethod,
       // Without its length a stream goes out chunked, which object storage refuses.
-      headers: body ? { ...headers, "Content-Length": String(body.length) } : headers,
+      headers: body ? { ...headers, "Content-Length": String(body.byteLength) } : headers,
       body: body ? Readable.from(split(body, onPieceSent), { objectMode: false }) : null,
       signal,
       dispatcher,
@@ -119,7 +148,12 @@ async function sendFollowing(
 }
 
 /** One exchange from connecting to the last byte of the body, under the request's limits. */
-async function exchange(request: HttpsRequest, receiver: Receiver, maxBytes: number): Promise<void> {
+async function exchange(
+  request: HttpsRequest,
+  receiver: Receiver,
+  maxBytes: number,
+  body = toOutgoing(request.body),
+): Promise<void> {
   const controller = new AbortController();
   let limit: Error | undefined;
   let giveUp = (_error: Error) => {};
@@ -146,7 +180,10 @@ async function exchange(request: HttpsRequest, receiver: Receiver, maxBytes: num
 
   let receivedBytes = 0;
   try {
-    const response = await Promise.race([sendFollowing(request, controller.signal, () => idle?.refresh()), stopped]);
+    const response = await Promise.race([
+      sendFollowing(request, body, controller.signal, () => idle?.refresh()),
+      stopped,
+    ]);
     receiver.onHead({ status: response.statusCode, headers: joinHeaders(response.headers) });
     for await (const chunk of response.body as AsyncIterable<Buffer>) {
       idle?.refresh();
@@ -165,21 +202,23 @@ async function exchange(request: HttpsRequest, receiver: Receiver, maxBytes: num
   }
 }
 
+export async function requestWhole(request: HttpsRequest, body?: OutgoingBody): Promise<HttpsResponse> {
+  let answer: Answer = { status: 0, headers: {} };
+  const chunks: Buffer[] = [];
+  const receiver: Receiver = {
+    onHead: (head) => {
+      answer = head;
+    },
+    onChunk: (chunk) => chunks.push(chunk),
+  };
+  const { idleTimeoutMs, maxBytes = idleTimeoutMs ? Number.POSITIVE_INFINITY : DEFAULT_MAX_BYTES } = request;
+  await exchange(request, receiver, maxBytes, body);
+  const received = Buffer.concat(chunks);
+  return { ...answer, body: received, text: () => received.toString("utf8") };
+}
+
 export const https = {
-  async request(request) {
-    let answer: Answer = { status: 0, headers: {} };
-    const chunks: Buffer[] = [];
-    const receiver: Receiver = {
-      onHead: (head) => {
-        answer = head;
-      },
-      onChunk: (chunk) => chunks.push(chunk),
-    };
-    const { idleTimeoutMs, maxBytes = idleTimeoutMs ? Number.POSITIVE_INFINITY : DEFAULT_MAX_BYTES } = request;
-    await exchange(request, receiver, maxBytes);
-    const body = Buffer.concat(chunks);
-    return { ...answer, body, text: () => body.toString("utf8") };
-  },
+  request: (request) => requestWhole(request),
 
   async stream(request, handlers) {
     const decoder = new TextDecoder();

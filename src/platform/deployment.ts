@@ -19,6 +19,13 @@ export interface Deployment {
   printerRawPort: number;
   printerHttpPort: number;
   printerHttpsPort: number;
+  /**
+   * Where servers outside really are, for demo and tests: from "name:port" to "address:port". The till speaks to them
+   * under their own names, so that certificates and signatures are checked as ever.
+   */
+  serverAddresses: Record<string, string>;
+  /** PEM text of the authority that signed the certificates of these servers. */
+  serverCaCertificate: string;
 }
 
 const DEFAULT_DEPLOYMENT: Deployment = {
@@ -34,6 +41,8 @@ const DEFAULT_DEPLOYMENT: Deployment = {
   printerRawPort: 9100,
   printerHttpPort: 80,
   printerHttpsPort: 443,
+  serverAddresses: {},
+  serverCaCertificate: "",
 };
 
 /** Checks a deployment file's content; a misspelt field must not silently leave its default in force. */

@@ -6,6 +6,7 @@ import type { SampleAssetModule } from "./sample-asset";
 import type { SettingsFileModule } from "./settings-file";
 import type { ShareImageModule } from "./share-image";
 import type { SqliteEngine } from "./sqlite";
+import type { StoredUploadModule } from "./stored-upload";
 import type { SystemBarColorModule } from "./system-bar-color";
 import type { ZplPrinterModule } from "./zpl-printer";
 
@@ -19,6 +20,7 @@ export interface NativeModules {
   ZplPrinterModule: ZplPrinterModule;
   ShareImage: ShareImageModule;
   SampleAsset: SampleAssetModule;
+  StoredUpload: StoredUploadModule;
 }
 
 export interface Platform {

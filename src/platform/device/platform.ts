@@ -46,5 +46,6 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     EpsonBlePrinter: host.module("EpsonBlePrinter"),
     ZplPrinterModule: host.module("ZplPrinterModule"),
     SampleAsset: pageSamples,
+    StoredUpload: host.module("StoredUpload"),
   };
 }
