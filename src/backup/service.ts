@@ -1,17 +1,40 @@
-/** False: backups are not set up. */
-export function startS3BackupService(): boolean {
-  return false;
+import { registerSalesServices } from "../sales/services";
+import { onSettingsSaved } from "../storage/settings-store";
+import { s3BackupEngine } from "./engine";
+import { enqueueReceiptBackup, enqueueSettingsBackup } from "./enqueue";
+import { stopStoringPieces } from "./pieces";
+
+export type { S3BackupStatus, S3FlushResult } from "./engine";
+export {
+  enqueueReceiptBackup as enqueueReceiptS3Backup,
+  enqueueReconciliationBackup as enqueueReconciliationS3Backup,
+  enqueueSettingsBackup as enqueueSettingsS3Backup,
+  enqueueTseTarBackup as enqueueTseTarS3Backup,
+  type TseTarBackup,
+} from "./enqueue";
+export type { S3BackupQueueItem } from "./queue";
+
+/** False: no bucket is set up. */
+export const startS3BackupService = () => s3BackupEngine.start();
+/** After changed settings. */
+export const restartS3BackupService = startS3BackupService;
+
+export async function stopS3BackupService(): Promise<void> {
+  await Promise.all([s3BackupEngine.stop(), stopStoringPieces()]);
 }
 
-export function stopS3BackupService(): void {}
+export const getS3BackupStatus = () => s3BackupEngine.getStatus();
+export const onS3BackupStatusChange = s3BackupEngine.onStatusChange;
+export const flushS3BackupQueue = () => s3BackupEngine.flush();
+/** Also takes up what has failed before. */
+export const retryS3BackupQueue = () => s3BackupEngine.retryAll();
 
-export interface TseTarBackup {
-  base64: string;
-  byteLength: number;
-  source: "cloud" | "epson";
-}
+registerSalesServices({ enqueueReceiptS3Backup: enqueueReceiptBackup });
 
-/** Null: backups are not set up, so nothing is queued. */
-export function enqueueTseTarS3Backup(_tar: TseTarBackup): null {
-  return null;
-}
+onSettingsSaved((tag) => {
+  try {
+    enqueueSettingsBackup(tag);
+  } catch (error) {
+    console.error("[Backup] Settings not queued:", error);
+  }
+});

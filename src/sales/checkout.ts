@@ -195,7 +195,6 @@ async function completeCheckout(
     } else if (!paidReceipt.tseFinish) {
       screen.showMessage(t("receipt.tseError", "TSE Error"));
     }
-    services.enqueueReceiptS3Backup(paidReceipt);
     void services.requestOrderSync().catch(() => {});
   } catch (error) {
     screen.showPayment(null);

@@ -15,6 +15,7 @@ import {
 } from "./receipt-rows";
 import { assertReturnsWithinSold } from "./return-limits";
 import { isReceiptInCheckout, listReceiptsInCheckout } from "./running-checkouts";
+import { getSalesServices, type ReceiptBackupOptions } from "./services";
 import type { Receipt, ReceiptLine, ReceiptStatus } from "./types";
 
 export { peekNextReceiptId, returnReceiptId, takeNextReceiptId } from "./receipt-id";
@@ -46,7 +47,12 @@ function contentChanges({ currency, total, lines }: ReceiptContent) {
  * Changes a receipt only while it has one of the statuses, so that of two flows on one receipt just one wins.
  * A receipt that another flow has paid is handed back as it is stored instead of an error.
  */
-function changeReceipt(id: string, statuses: readonly ReceiptStatus[], changes: Changes): Receipt {
+function changeReceipt(
+  id: string,
+  statuses: readonly ReceiptStatus[],
+  changes: Changes,
+  onChanged = (_receipt: Receipt) => {},
+): Receipt {
   // The lines just sent needn't come back: with hundreds of them that is most of the row.
   const returned = RECEIPT_ROW_COLUMNS.filter((column) => !(column === "lines_json" && column in changes));
   const columns = Object.keys(changes);
@@ -56,8 +62,22 @@ function changeReceipt(id: string, statuses: readonly ReceiptStatus[], changes: 
     [...Object.values(changes), id],
   );
   const row = rows.item(0);
-  if (row) return mapReceiptRow("lines_json" in changes ? { ...row, lines_json: changes.lines_json ?? null } : row);
-  return paidReceiptOrRefuse(id);
+  if (!row) return paidReceiptOrRefuse(id);
+  const changed = mapReceiptRow("lines_json" in changes ? { ...row, lines_json: changes.lines_json ?? null } : row);
+  onChanged(changed);
+  return changed;
+}
+
+/** A power cut between a sale and its backup would keep the receipt out of the bucket for ever. */
+function completeReceipt(
+  id: string,
+  statuses: readonly ReceiptStatus[],
+  changes: Changes & { status: "paid" | "cancelled" },
+  backup: ReceiptBackupOptions = {},
+): Receipt {
+  return runInTransaction(() =>
+    changeReceipt(id, statuses, changes, (receipt) => getSalesServices().enqueueReceiptS3Backup(receipt, backup)),
+  );
 }
 
 function paidReceiptOrRefuse(id: string): Receipt {
@@ -126,7 +146,7 @@ export function reopenReceiptFromCheckout(id: string): Receipt {
 
 /** Paid by card. The content was written when the card checkout began. */
 export function finalizeReceipt({ id, completedAt }: { id: string; completedAt?: string }): Receipt {
-  return changeReceipt(id, ["pending", "open", "parked"], {
+  return completeReceipt(id, ["pending", "open", "parked"], {
     status: "paid",
     completed_at: completedAt ?? new Date().toISOString(),
     payment_method: "card",
@@ -135,6 +155,7 @@ export function finalizeReceipt({ id, completedAt }: { id: string; completedAt?:
 
 export interface CompletedContent extends ReceiptContent {
   completedAt?: string;
+  backupReason?: string;
 }
 
 export function completeCashReceipt(
@@ -143,19 +164,24 @@ export function completeCashReceipt(
   assertReturnsWithinSold(content.id, content.lines);
   const given = amountOrNull(content.cashGiven);
   const changeGiven = amountOrNull(content.cashChange);
-  return changeReceipt(content.id, ["open"], {
-    status: "paid",
-    completed_at: content.completedAt ?? new Date().toISOString(),
-    ...contentChanges(content),
-    payment_method: "cash",
-    cash_given: given,
-    cash_change: changeGiven ?? (given === null ? null : cashChange(content.total, given)),
-  });
+  return completeReceipt(
+    content.id,
+    ["open"],
+    {
+      status: "paid",
+      completed_at: content.completedAt ?? new Date().toISOString(),
+      ...contentChanges(content),
+      payment_method: "cash",
+      cash_given: given,
+      cash_change: changeGiven ?? (given === null ? null : cashChange(content.total, given)),
+    },
+    { reason: content.backupReason },
+  );
 }
 
 export function completeInvoiceReceipt(content: CompletedContent): Receipt {
   assertReturnsWithinSold(content.id, content.lines);
-  return changeReceipt(content.id, ["open"], {
+  return completeReceipt(content.id, ["open"], {
     status: "paid",
     completed_at: content.completedAt ?? new Date().toISOString(),
     ...contentChanges(content),
@@ -165,12 +191,19 @@ export function completeInvoiceReceipt(content: CompletedContent): Receipt {
   });
 }
 
+/** Whoever cancels a receipt has the cancellation signed and backs the receipt up again afterwards. */
 export function cancelReceipt(content: CompletedContent): Receipt {
-  return changeIdleReceipt(content.id, ["open"], {
-    status: "cancelled",
-    completed_at: content.completedAt ?? new Date().toISOString(),
-    ...contentChanges(content),
-  });
+  if (isReceiptInCheckout(content.id)) return paidReceiptOrRefuse(content.id);
+  return completeReceipt(
+    content.id,
+    ["open"],
+    {
+      status: "cancelled",
+      completed_at: content.completedAt ?? new Date().toISOString(),
+      ...contentChanges(content),
+    },
+    { isBeingSigned: true },
+  );
 }
 
 export function setReceiptCustomer(id: string, customerNumber: string | null): Receipt {

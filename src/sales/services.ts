@@ -11,13 +11,21 @@ export interface CardCheckoutOptions {
   onPollingStart?: (receiptId: string) => void;
 }
 
+export interface ReceiptBackupOptions {
+  /** Why the receipt is backed up when no sale has just ended. */
+  reason?: string;
+  /** It is backed up once more when its signature is there; until then this backup waits. */
+  isBeingSigned?: boolean;
+}
+
 /** What the sales core asks of the layers above it. They register themselves when they load. */
 export interface SalesServices {
   startTseTransaction(receipt: Receipt): Promise<unknown>;
   finishTseTransaction(receiptId: string, paymentClass: PaymentMethod): Promise<unknown>;
   /** Serial of the TSE in use; empty when unknown. */
   getTseSerial(): string;
-  enqueueReceiptS3Backup(receipt: Receipt, options?: { reason?: string }): unknown;
+  /** Never fails. */
+  enqueueReceiptS3Backup(receipt: Receipt, options?: ReceiptBackupOptions): unknown;
   requestOrderSync(): Promise<unknown>;
   checkoutReceipt(
     receipt: Receipt,

@@ -8,6 +8,7 @@ import { runTransactionOn } from "./transaction";
 /** Each table before the ones it references. */
 export const DROP_TABLES_SQL = [
   "s3_backup_queue",
+  "s3_backup_pieces",
   "sumup_transactions",
   "receipts",
   "reconciliations",

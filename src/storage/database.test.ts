@@ -69,9 +69,9 @@ describe("schema", () => {
   it("is complete on an empty file and costs nothing the second time", () => {
     const connection = initDatabase();
     expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false, isUsable: true });
-    expect([listTables(connection).length, readDbVersion(connection)]).toEqual([10, 2]);
+    expect([listTables(connection).length, readDbVersion(connection)]).toEqual([11, 2]);
     const indexes = connection.execute("SELECT COUNT(*) AS c FROM sqlite_master WHERE name LIKE 'idx_%'");
-    expect(indexes.rows.item(0)?.c).toBe(17);
+    expect(indexes.rows.item(0)?.c).toBe(19);
     const execute = vi.spyOn(connection, "execute");
     initDatabase();
     expect(execute).not.toHaveBeenCalled();

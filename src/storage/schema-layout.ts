@@ -143,6 +143,16 @@ export const TABLES = {
       last_error: "TEXT",
       created_at: "TEXT NOT NULL",
       updated_at: "TEXT NOT NULL",
+      // Set where the content lies in `s3_backup_pieces` and `payload` is empty.
+      pieces_sha256: "TEXT",
+    },
+  },
+  // Apart from the queue: SQLite copies a row with all its content whenever its state changes.
+  s3_backup_pieces: {
+    columns: {
+      id: "INTEGER PRIMARY KEY NOT NULL",
+      object_key: "TEXT NOT NULL",
+      bytes: "BLOB NOT NULL",
     },
   },
 } as const satisfies Record<string, TableLayout>;
@@ -153,6 +163,7 @@ export type TableName = keyof typeof TABLES;
 export const ADDED_COLUMNS = {
   products: ["use_stock", "stock"],
   receipts: ["customer_id", "external_order_number", "synced"],
+  s3_backup_queue: ["pieces_sha256"],
 } as const satisfies { [Table in TableName]?: readonly string[] };
 
 export const CATALOG_INDEXES = [
@@ -187,6 +198,8 @@ export const SALES_INDEXES = [
   `idx_receipts_not_uploaded ON receipts(COALESCE(completed_at, created_at))
      WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))`,
   "idx_s3_backup_queue_status_created ON s3_backup_queue(status, created_at ASC)",
+  "idx_s3_backup_queue_attempts ON s3_backup_queue(attempts, created_at)",
+  "idx_s3_backup_pieces_key ON s3_backup_pieces(object_key)",
 ];
 
 export function createTableSql(table: TableName): string {

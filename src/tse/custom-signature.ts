@@ -50,9 +50,9 @@ export async function signCustomTseProcess(input: {
     throw error;
   }
   notifyReceiptTseDataChange({ startedIds: [id], finishedIds: [id] });
-  const services = getSalesServices();
-  services.enqueueReceiptS3Backup(result.receipt, { reason: "custom_tse_signature" });
-  services.requestOrderSync().catch(() => {});
+  getSalesServices()
+    .requestOrderSync()
+    .catch(() => {});
   tseEngine.refresh().catch(() => {});
   return result;
 }
@@ -79,6 +79,7 @@ async function signAndStore(id: string, processData: string, articleName?: strin
       lines: [buildPlaceholderLine(processData, signatureValue, articleName)],
       cashGiven: 0,
       cashChange: 0,
+      backupReason: "custom_tse_signature",
     });
   });
   return {

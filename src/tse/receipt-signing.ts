@@ -15,6 +15,7 @@ import {
 import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
 import { getSalesServices } from "../sales/services";
 import type { Receipt, ReceiptTseContext } from "../sales/types";
+import { runInTransaction } from "../storage/database";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 import { runExclusively } from "../storage/run-exclusively";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
@@ -116,12 +117,10 @@ export async function finishReceiptTseTransaction(
   paymentClass: PaymentClass = "cash",
 ): Promise<Receipt | null> {
   const id = idOf(receipt);
-  const signing = inTurn(id, () => finishInTurn(id, paymentClass));
   let hasSaleGoneOn = false;
+  const signing = inTurn(id, () => finishInTurn(id, paymentClass, () => hasSaleGoneOn));
   const followUp = (signed: Receipt | null) => {
-    if (!hasSaleGoneOn || !signed?.tseFinish) return;
-    notifyReceiptTseDataChange({ finishedIds: [id] });
-    enqueueLateBackup(signed);
+    if (hasSaleGoneOn && signed?.tseFinish) notifyReceiptTseDataChange({ finishedIds: [id] });
   };
   signing.then(followUp).catch((error) => {
     if (hasSaleGoneOn) console.error(`[TSE] Late finish failed for ${id}:`, errorMessage(error));
@@ -136,7 +135,7 @@ export async function finishReceiptTseTransaction(
   });
 }
 
-async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Receipt | null> {
+async function finishInTurn(id: string, paymentClass: PaymentClass, isLate: () => boolean): Promise<Receipt | null> {
   const step = "finish transaction";
   let stored = getReceiptTseContext(id);
   if (!stored) return skip(step, "receipt not found in database");
@@ -166,7 +165,8 @@ async function finishInTurn(id: string, paymentClass: PaymentClass): Promise<Rec
   saveReceiptTseContext(id, context);
   const finish = await forThisDatabase(getActiveTse().finish(toText(transactionNumber), { processData }));
   forgetRefusal(id);
-  return saveReceiptTseFinish(id, finish, context);
+  const save = () => saveReceiptTseFinish(id, finish, context);
+  return isLate() ? withLateBackup(save) : save();
 }
 
 function skip(step: string, reason: string): null {
@@ -195,14 +195,18 @@ export function completeReceiptContexts(): string[] {
   const completable = signed.filter(({ tseStart }) => tseStart && isPresentTse(tseStart));
   return completable.map(({ id, tseContext }) => {
     const context = { ...tseContext, publicKey, algorithm, timeFormat, signingTimeFormat };
-    const receipt = saveReceiptTseContext(id, context);
-    if (receipt) enqueueLateBackup(receipt);
+    withLateBackup(() => saveReceiptTseContext(id, context));
     return id;
   });
 }
 
-function enqueueLateBackup(receipt: Receipt): void {
-  getSalesServices().enqueueReceiptS3Backup(receipt, { reason: "tse_finish_backfill" });
+/** For receipts that were backed up without their signature: the new backup is stored together with it. */
+function withLateBackup(save: () => Receipt | null): Receipt | null {
+  return runInTransaction(() => {
+    const receipt = save();
+    if (receipt) getSalesServices().enqueueReceiptS3Backup(receipt, { reason: "tse_finish_backfill" });
+    return receipt;
+  });
 }
 
 function tseFinishFailed(): Error {
@@ -219,9 +223,8 @@ async function retryInTurn(id: string): Promise<Receipt> {
   if (!receipt || !isCompleted(receipt)) throw tseFinishFailed();
   if (!getReceiptTseContext(id)?.transactionNumber) await startInTurn(id, true);
   try {
-    const signed = await finishInTurn(id, paymentOf(receipt));
+    const signed = await finishInTurn(id, paymentOf(receipt), () => true);
     if (!signed?.tseFinish) throw tseFinishFailed();
-    enqueueLateBackup(signed);
     return signed;
   } catch (error) {
     if (isTseNotOpenTransactionError(error) && !getReceipt(id)?.tseFinish) {

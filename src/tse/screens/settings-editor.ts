@@ -334,12 +334,14 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
   }
 }
 
-/** The user's own copy matters more: trouble with the backup doesn't stop the export. */
+/** The user's own copy matters more: it neither waits for the backup nor fails with it. */
 async function backUpTar(chunks: string[], tarExportSize: number): Promise<void> {
+  const report = (error: unknown) => console.error("[TseSettingsForm] TSE archive not backed up:", error);
   try {
-    const { base64, byteLength } = await combineBase64Chunks(chunks);
-    enqueueTseTarS3Backup({ base64, byteLength: byteLength || tarExportSize, source: "epson" });
-  } catch {
-    // See above.
+    const { base64, byteLength, sha256 } = await combineBase64Chunks(chunks);
+    const archive = { base64, byteLength: byteLength || tarExportSize, tarSha256: sha256, source: "epson" };
+    enqueueTseTarS3Backup(archive).catch(report);
+  } catch (error) {
+    report(error);
   }
 }

@@ -1,0 +1,191 @@
+import { getSumUpTransactionForReceipt } from "../payments/sumup-transactions";
+import { errorMessage } from "../platform/values";
+import { getReceipt } from "../sales/receipt-queries";
+import { buildReconciliationReport, listReceiptsForReconciliation } from "../sales/reconciliation";
+import type { ReceiptBackupOptions } from "../sales/services";
+import type { Receipt, Reconciliation } from "../sales/types";
+import { buildBackupObjectKey } from "../storage/backup-timestamp";
+import { onDatabaseReplaced } from "../storage/database-replaced";
+import { getBaseInfoSettings } from "../storage/settings/base-info";
+import { isCustomerDisplayMode } from "../storage/settings/customer-display";
+import { isS3BackupConfigured } from "../storage/settings/s3-backup";
+import { getTseSettings } from "../storage/settings/tse";
+import { getAllSettingsSnapshot, type SettingsSavedTag } from "../storage/settings-store";
+import { getAggregateStatus } from "../tse/status";
+import {
+  buildTseTarBackupPayloads,
+  type TseTarBackupInput,
+  type TseTarBackupPayloads,
+} from "../tse/tar-export-payloads";
+import {
+  buildReceiptBackupPayload,
+  buildReconciliationBackupPayload,
+  buildSettingsBackupPayload,
+  type ReceiptBackupInput,
+} from "./documents";
+import { splitBase64, splitText, storePieces } from "./pieces";
+import {
+  enqueueS3BackupItem,
+  enqueueS3BackupItems,
+  notifyS3BackupQueued,
+  type S3BackupQueueItem,
+  updatePendingS3BackupItemPayload,
+} from "./queue";
+
+/** Saves that follow each other as quickly become one document. */
+const SETTINGS_BACKUP_MERGE_MS = 1000;
+
+/** An archive from the TSE's own export, or its bytes and what is known of them. */
+export type TseTarBackup =
+  | (TseTarBackupPayloads & { exportedAt: string; reconciliationId?: number | string | null })
+  | (Omit<TseTarBackupInput, "tarBase64"> & { base64: string });
+
+/** Receipts whose backup the database did not take, with the reason that their document gives. */
+const missed = new Map<string, string | undefined>();
+let missedError = "";
+/** Key by receipt: cancelled ones that are just being signed. */
+const beingSigned = new Map<string, string>();
+let lastSettings = { objectKey: "", queuedAtMs: 0 };
+
+onDatabaseReplaced(() => {
+  missed.clear();
+  beingSigned.clear();
+  lastSettings = { objectKey: "", queuedAtMs: 0 };
+});
+
+export const isBackupOn = (): boolean => !isCustomerDisplayMode() && isS3BackupConfigured();
+
+/** Null: nothing is missing from the queue. */
+export function getQueueError(): string | null {
+  return missed.size === 0 ? null : `${missed.size} receipts could not be queued: ${missedError}`;
+}
+
+/**
+ * Within the transaction that completes the receipt: neither a crash nor a power cut comes between the two. Never
+ * fails, since the customer has paid; what could not be queued is queued with the next upload.
+ */
+export function enqueueReceiptBackup(
+  receipt: Receipt | string,
+  { reason, isBeingSigned = false }: ReceiptBackupOptions = {},
+): S3BackupQueueItem | null {
+  const id = typeof receipt === "string" ? receipt : receipt.id;
+  try {
+    if (!isBackupOn()) return null;
+    const stored = typeof receipt === "string" ? getReceipt(receipt) : receipt;
+    if (!stored?.id) return null;
+    const item = queueReceipt(stored, reason, isBeingSigned);
+    missed.delete(id);
+    return item;
+  } catch (error) {
+    console.error(`[Backup] Receipt ${id} not queued:`, error);
+    missed.set(id, reason);
+    missedError = errorMessage(error);
+    return null;
+  }
+}
+
+function queueReceipt(receipt: Receipt, reason: string | undefined, isBeingSigned: boolean): S3BackupQueueItem {
+  const createdAt = new Date().toISOString();
+  const { eventType, body } = buildReceiptBackupPayload({
+    ...describeTill(),
+    receipt,
+    cardPayment: orNull(() => getSumUpTransactionForReceipt(receipt.id)),
+    reason,
+    backedUpAt: createdAt,
+  });
+  const waiting = beingSigned.get(receipt.id);
+  beingSigned.delete(receipt.id);
+  const completed = waiting && updatePendingS3BackupItemPayload(waiting, body, createdAt);
+  if (completed) {
+    notifyS3BackupQueued();
+    return completed;
+  }
+  const objectKey = buildBackupObjectKey(eventType);
+  const item = enqueueS3BackupItem({ objectKey, eventType, entityId: receipt.id, createdAt }, body);
+  if (isBeingSigned) beingSigned.set(receipt.id, objectKey);
+  else notifyS3BackupQueued();
+  return item;
+}
+
+/** For receipts whose backup failed to be queued when they were completed. */
+export function enqueueMissedReceipts(): void {
+  for (const [id, reason] of [...missed]) enqueueReceiptBackup(id, { reason });
+}
+
+/** What documents tell of the till beside their subject; it must not keep them from being written. */
+function describeTill(): Pick<ReceiptBackupInput, "tseStatus" | "baseInfo" | "tseSettings"> {
+  return { tseStatus: orNull(getAggregateStatus), baseInfo: getBaseInfoSettings(), tseSettings: getTseSettings() };
+}
+
+function orNull<Value>(read: () => Value): Value | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}
+
+/** A day's receipts are too much for a row of the queue. */
+export async function enqueueReconciliationBackup(
+  closing: Reconciliation | number | string,
+): Promise<S3BackupQueueItem | null> {
+  const id = typeof closing === "object" ? closing.id : closing;
+  if (!isBackupOn() || !id) return null;
+  const createdAt = new Date().toISOString();
+  const [report, receipts] = await Promise.all([
+    buildReconciliationReport(id).catch(() => null),
+    listReceiptsForReconciliation(id).catch(() => []),
+  ]);
+  const { eventType, body } = buildReconciliationBackupPayload({
+    reconciliation: typeof closing === "object" ? closing : (report?.reconciliation ?? { id: Number(id), createdAt }),
+    report,
+    receipts,
+    tseStatus: orNull(getAggregateStatus),
+    backedUpAt: createdAt,
+  });
+  const item = { objectKey: buildBackupObjectKey(eventType), eventType, entityId: String(id), createdAt };
+  return storePieces(item.objectKey, splitText(body), async (piecesSha256) => {
+    const [queued] = await enqueueS3BackupItems([{ ...item, content: { piecesSha256 } }]);
+    return queued ?? null;
+  });
+}
+
+export function enqueueSettingsBackup(source: SettingsSavedTag = "settings"): S3BackupQueueItem | null {
+  if (!isBackupOn()) return null;
+  const now = new Date();
+  const createdAt = now.toISOString();
+  const { eventType, body } = buildSettingsBackupPayload({
+    settings: getAllSettingsSnapshot(),
+    source,
+    backedUpAt: createdAt,
+  });
+  const isQuickChange = now.getTime() - lastSettings.queuedAtMs < SETTINGS_BACKUP_MERGE_MS;
+  const merged = isQuickChange && updatePendingS3BackupItemPayload(lastSettings.objectKey, body, createdAt);
+  const objectKey = merged ? merged.objectKey : buildBackupObjectKey(eventType);
+  const item = merged || enqueueS3BackupItem({ objectKey, eventType, entityId: source, createdAt }, body);
+  lastSettings = { objectKey, queuedAtMs: now.getTime() };
+  notifyS3BackupQueued();
+  return item;
+}
+
+/** The archive comes before its description, and neither without the other. */
+export async function enqueueTseTarBackup(
+  tar: TseTarBackup | null | undefined,
+): Promise<{ tarItem: S3BackupQueueItem; metaItem: S3BackupQueueItem } | null> {
+  if (!isBackupOn() || !tar) return null;
+  const createdAt = tar.exportedAt ?? new Date().toISOString();
+  const payloads =
+    "metaBody" in tar
+      ? tar
+      : buildTseTarBackupPayloads({ ...describeTill(), exportedAt: createdAt, ...tar, tarBase64: tar.base64 });
+  const { tarObjectKey, metaObjectKey, metaBody, metadata, timestamp, base64 } = payloads;
+  const { reconciliationId } = tar;
+  const entityId = reconciliationId ? `recon-${reconciliationId}` : metadata.tse.serial || timestamp || "tse";
+  return storePieces(tarObjectKey, splitBase64(base64), async (piecesSha256) => {
+    const [tarItem, metaItem] = await enqueueS3BackupItems([
+      { objectKey: tarObjectKey, eventType: "tsetar", entityId, createdAt, content: { piecesSha256 } },
+      { objectKey: metaObjectKey, eventType: "tsetar_meta", entityId, createdAt, content: { payload: metaBody } },
+    ]);
+    return { tarItem: tarItem!, metaItem: metaItem! };
+  });
+}

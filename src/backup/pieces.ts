@@ -1,0 +1,88 @@
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
+import type { StoredBody } from "../platform/stored-upload";
+import { base64ToBytes, utf8ToBytes } from "../storage/bytes";
+import { DB_NAME, initDatabase } from "../storage/database";
+
+/** Whole groups of base64; between the pieces the page and its database can sell. */
+const PIECE_CHARACTERS = 4 * 256 * 1024;
+const PIECE_BYTES = 3 * 256 * 1024;
+
+/** Keys whose pieces are on their way into the database, and the way to end that. */
+const writing = new Map<string, { stop: AbortController; done: Promise<unknown> }>();
+
+/** Keeps large content apart from the queue, which `enqueue` then tells of it. */
+export function storePieces<Result>(
+  objectKey: string,
+  pieces: Iterable<Uint8Array>,
+  enqueue: (sha256: string) => Promise<Result>,
+): Promise<Result> {
+  const stop = new AbortController();
+  const done = writePieces(objectKey, pieces, stop.signal)
+    .then(enqueue)
+    .finally(() => writing.delete(objectKey));
+  writing.set(objectKey, { stop, done });
+  return done;
+}
+
+async function writePieces(objectKey: string, pieces: Iterable<Uint8Array>, signal: AbortSignal): Promise<string> {
+  const hash = sha256.create();
+  for (const bytes of pieces) {
+    hash.update(bytes);
+    await initDatabase().executeAsync("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES (?, ?)", [
+      objectKey,
+      bytes,
+    ]);
+    signal.throwIfAborted();
+  }
+  return bytesToHex(hash.digest());
+}
+
+export function* splitBase64(base64: string): Generator<Uint8Array> {
+  const text = /\s/.test(base64) ? base64.replace(/\s+/g, "") : base64;
+  for (let start = 0; start < text.length; start += PIECE_CHARACTERS) {
+    yield base64ToBytes(text.slice(start, start + PIECE_CHARACTERS));
+  }
+}
+
+export function* splitText(text: string): Generator<Uint8Array> {
+  const bytes = utf8ToBytes(text);
+  for (let start = 0; start < bytes.length; start += PIECE_BYTES) yield bytes.subarray(start, start + PIECE_BYTES);
+}
+
+export async function findStoredPieces(objectKey: string): Promise<StoredBody> {
+  const { rows } = await initDatabase().executeAsync(
+    "SELECT id, LENGTH(bytes) AS size FROM s3_backup_pieces WHERE object_key = ? ORDER BY id",
+    [objectKey],
+  );
+  return {
+    database: DB_NAME,
+    sql: "SELECT bytes FROM s3_backup_pieces WHERE id = ?",
+    ids: rows._array.map(({ id }) => Number(id)),
+    byteLength: rows._array.reduce((sum, { size }) => sum + Number(size), 0),
+  };
+}
+
+/** One by one: deleting a whole archive at once would hold up the till's database. */
+export async function deletePieces(objectKey: string): Promise<void> {
+  const { ids } = await findStoredPieces(objectKey);
+  for (const id of ids) await initDatabase().executeAsync("DELETE FROM s3_backup_pieces WHERE id = ?", [id]);
+}
+
+/** Left behind by a till that ended while it wrote or deleted them. */
+export async function deleteStrayPieces(): Promise<void> {
+  const { rows } = await initDatabase().executeAsync(
+    `SELECT DISTINCT object_key FROM s3_backup_pieces
+     WHERE object_key NOT IN (SELECT object_key FROM s3_backup_queue)`,
+  );
+  for (const { object_key } of rows._array) {
+    if (!writing.has(String(object_key))) await deletePieces(String(object_key));
+  }
+}
+
+/** Once this has settled, nothing here writes any more. What was half written is lost. */
+export async function stopStoringPieces(): Promise<void> {
+  const running = [...writing.values()];
+  for (const { stop } of running) stop.abort(new Error("The database is being exchanged"));
+  await Promise.allSettled(running.map(({ done }) => done));
+}

@@ -1,0 +1,249 @@
+import { createHash } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import type { S3BucketPeer, S3Mishap } from "../../peers/s3-bucket";
+import { getPlatform } from "../platform/platform";
+import { receiptWriteArgs } from "../sales/line-operations";
+import { cancelReceipt } from "../sales/receipt-lifecycle";
+import { getReceipt } from "../sales/receipt-queries";
+import { createReconciliation } from "../sales/reconciliation";
+import { registerSalesServices } from "../sales/services";
+import { openReceiptWith, payCash, resetTill } from "../sales/testing";
+import { getDatabase, runInTransaction } from "../storage/database";
+import { resetLocalDatabase } from "../storage/database-reset";
+import { defineServices } from "../storage/services";
+import { saveBaseInfoSettings } from "../storage/settings/base-info";
+import { setCustomerDisplayMode } from "../storage/settings/customer-display";
+import { setUpBucket, startBackupBucket } from "../testing/s3-peer";
+import {
+  enqueueReceiptS3Backup,
+  enqueueReconciliationS3Backup,
+  enqueueSettingsS3Backup,
+  enqueueTseTarS3Backup,
+  flushS3BackupQueue,
+  getS3BackupStatus,
+  retryS3BackupQueue,
+  startS3BackupService,
+  stopS3BackupService,
+} from "./service";
+
+let bucket: S3BucketPeer;
+
+const SLOW = { timeout: 5_000, interval: 10 };
+const listKeys = () => [...bucket.objects.keys()];
+const countOpen = () => getS3BackupStatus().openCount;
+const untilEmpty = () => expect.poll(countOpen, SLOW).toBe(0);
+
+function documentsOf(
+  type: string,
+): { receipt: { id: string }; reason?: string; source?: string; settings: Record<string, string> }[] {
+  return [...bucket.objects]
+    .filter(([key]) => key.includes(`/${type}_`))
+    .map(([, { bytes }]) => JSON.parse(bytes.toString()));
+}
+
+/** One pass over what was queued while the service rested. */
+async function sellAndUpload(sales: number): Promise<string[]> {
+  await stopS3BackupService();
+  const ids = Array.from({ length: sales }, () => payCash(openReceiptWith({})).id);
+  await sleep(5);
+  startS3BackupService();
+  await expect.poll(() => getS3BackupStatus().flushing, SLOW).toBe(false);
+  return ids;
+}
+
+function failWith(...mishaps: S3Mishap[]): void {
+  bucket.setMishaps(() => mishaps.shift() ?? "none");
+}
+
+beforeAll(async () => {
+  bucket = await startBackupBucket();
+});
+afterAll(() => bucket.close());
+
+beforeEach(async () => {
+  resetTill();
+  registerSalesServices({ enqueueReceiptS3Backup });
+  await stopS3BackupService();
+  getDatabase().execute("DELETE FROM s3_backup_queue");
+  (bucket.objects as Map<string, unknown>).clear();
+  bucket.setMishaps(() => "none");
+  bucket.setFaults({});
+  startS3BackupService();
+});
+afterEach(() => stopS3BackupService());
+
+describe("a sale", () => {
+  test("reaches the bucket by itself, once, and a cancelled one with its signature", async () => {
+    const paid = payCash(openReceiptWith({}));
+    await untilEmpty();
+    const cancelled = cancelReceipt(receiptWriteArgs(openReceiptWith({})));
+    await sleep(50);
+    expect(documentsOf("storno")).toEqual([]);
+    enqueueReceiptS3Backup({ ...cancelled, tseTransactionNumber: "signed" });
+    await untilEmpty();
+    expect(documentsOf("receipt")).toMatchObject([{ receipt: { id: paid.id, status: "paid" } }]);
+    expect(documentsOf("storno")).toMatchObject([
+      { receipt: { id: cancelled.id }, tse: { transactionNumber: "signed" } },
+    ]);
+    expect(documentsOf("storno")).toHaveLength(1);
+  });
+
+  test("is paid although its backup can't be queued, which the status tells until it is made up for", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    getDatabase().execute(
+      "CREATE TRIGGER refuse BEFORE INSERT ON s3_backup_queue BEGIN SELECT RAISE(ABORT, 'no room'); END",
+    );
+    vi.useFakeTimers({ toFake: ["setInterval"] });
+    startS3BackupService();
+    const { id } = payCash(openReceiptWith({}));
+    expect(getReceipt(id)?.status).toBe("paid");
+    expect(getS3BackupStatus().lastError).toContain("no room");
+    expect(log).toHaveBeenCalled();
+    getDatabase().execute("DROP TRIGGER refuse");
+    vi.advanceTimersByTime(30_000);
+    vi.useRealTimers();
+    log.mockRestore();
+    await expect.poll(() => documentsOf("receipt"), SLOW).toMatchObject([{ receipt: { id } }]);
+    expect(getS3BackupStatus().lastError).toBeNull();
+  });
+
+  test("that is undone takes its backup along", () => {
+    const sellAndFail = () => {
+      payCash(openReceiptWith({}));
+      throw new Error("undone");
+    };
+    expect(() => runInTransaction(sellAndFail)).toThrow("undone");
+    expect(countOpen()).toBe(0);
+  });
+
+  test("on a customer display, or without a bucket, queues nothing", () => {
+    setCustomerDisplayMode(true);
+    payCash(openReceiptWith({}));
+    expect(getS3BackupStatus()).toMatchObject({ configured: false, active: false, openCount: 0 });
+    setCustomerDisplayMode(false);
+  });
+});
+
+describe("settings", () => {
+  test("that follow each other quickly become one document, unless it is already on its way", async () => {
+    bucket.setFaults({ delayMs: 200 });
+    saveBaseInfoSettings({ company: "first" });
+    await expect.poll(() => bucket.requests.at(-1)?.method, SLOW).toBe("PUT");
+    await sleep(50);
+    saveBaseInfoSettings({ company: "second" });
+    saveBaseInfoSettings({ company: "third" });
+    enqueueSettingsS3Backup("tse");
+    expect(countOpen()).toBe(2);
+    await untilEmpty();
+    expect(documentsOf("settings").map(({ source, settings }) => [source, settings.company])).toEqual([
+      ["baseinfo", "first"],
+      ["tse", "third"],
+    ]);
+  });
+});
+
+describe("the queue", () => {
+  test("gives each item its turn, however many always fail, and tells of the failures", async () => {
+    failWith("AccessDenied", "cut", "SlowDown");
+    const ids = await sellAndUpload(4);
+    expect(documentsOf("receipt")).toMatchObject([{ receipt: { id: ids[3] } }]);
+    const { items, lastError, lastSuccessAt } = getS3BackupStatus();
+    expect(items).toMatchObject(
+      ids.slice(0, 3).map((entityId) => ({ entityId, eventType: "receipt", status: "failed", attempts: 1 })),
+    );
+    expect(items[0]?.lastError).toBe("S3 PUT failed (403): AccessDenied: Access Denied");
+    expect([lastError, lastSuccessAt]).toEqual([null, expect.any(String)]);
+
+    const order: string[] = [];
+    bucket.setMishaps(() => {
+      order.push(JSON.parse(bucket.requests.at(-1)!.body.toString()).receipt.id);
+      return "AccessDenied";
+    });
+    const latest = payCash(openReceiptWith({}));
+    await flushS3BackupQueue();
+    expect(order[0]).toBe(latest.id);
+    bucket.setMishaps(() => "none");
+    expect(await retryS3BackupQueue()).toEqual({ uploaded: 4, failed: 0 });
+    expect(documentsOf("receipt")).toHaveLength(5);
+  });
+
+  test("isn't tried through to its end against a bucket that doesn't answer", async () => {
+    bucket.setMishaps(() => "cut");
+    await sellAndUpload(6);
+    expect(getS3BackupStatus().items.filter(({ status }) => status === "failed")).toHaveLength(3);
+  });
+
+  test("an upload whose answer was lost is repeated under the same key", async () => {
+    failWith("cut-after-storing");
+    payCash(openReceiptWith({}));
+    await flushS3BackupQueue();
+    const keys = listKeys();
+    await retryS3BackupQueue();
+    expect([keys.length, listKeys()]).toEqual([1, keys]);
+    expect(countOpen()).toBe(0);
+  });
+
+  test("a reset breaks an upload off, and the new database keeps what has the old one's numbers", async () => {
+    defineServices([
+      { name: "backup", start: startS3BackupService, stop: stopS3BackupService, runsOnCustomerDisplay: false },
+    ]);
+    const file = vi.spyOn(getPlatform().sqlite, "copyFile").mockResolvedValue("copy");
+    bucket.setFaults({ delayMs: 300 });
+    payCash(openReceiptWith({}));
+    await expect.poll(() => bucket.requests.at(-1)?.method, SLOW).toBe("PUT");
+    await resetLocalDatabase();
+    expect(getS3BackupStatus()).toMatchObject({ configured: false, items: [], lastError: null, lastSuccessAt: null });
+    setUpBucket(bucket);
+    resetTill();
+    registerSalesServices({ enqueueReceiptS3Backup });
+    const { id } = payCash(openReceiptWith({}));
+    await sleep(350);
+    expect(getS3BackupStatus().items.map(({ entityId }) => entityId)).toContain(id);
+    startS3BackupService();
+    await untilEmpty();
+    file.mockRestore();
+    defineServices([]);
+  });
+});
+
+describe("large content", () => {
+  test("a day closing arrives with its report and receipts", async () => {
+    const { id } = payCash(openReceiptWith({}));
+    const closing = await createReconciliation();
+    await enqueueReconciliationS3Backup(closing.id);
+    await untilEmpty();
+    expect(documentsOf("reconciliation")).toMatchObject([
+      { reconciliation: closing, report: { salesCount: 1 }, receipts: [{ id }] },
+    ]);
+  });
+
+  test("an archive lies in pieces beside the queue, arrives whole, and is gone from the database then", async () => {
+    const archive = Buffer.alloc(2_500_000, "TSE\0archive");
+    await stopS3BackupService();
+    const queued = await enqueueTseTarS3Backup({
+      base64: archive.toString("base64"),
+      byteLength: archive.length,
+      source: "epson",
+      reconciliationId: 17,
+    });
+    expect(queued).toMatchObject({ tarItem: { entityId: "recon-17" }, metaItem: { eventType: "tsetar_meta" } });
+    const countPieces = () => getDatabase().execute("SELECT id FROM s3_backup_pieces").rows.length;
+    expect(countPieces()).toBeGreaterThan(2);
+    startS3BackupService();
+    await untilEmpty();
+    expect(countPieces()).toBe(0);
+    const [tar, meta] = [...bucket.objects.values()];
+    expect(tar!.bytes.equals(archive)).toBe(true);
+    expect(JSON.parse(meta!.bytes.toString())).toMatchObject({
+      tarObjectKey: listKeys()[0],
+      tarSha256: createHash("sha256").update(archive).digest("hex"),
+    });
+  });
+
+  test("half an archive, and one of which only the deletion was lost, don't stay", async () => {
+    getDatabase().execute("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES ('half.tar', x'00')");
+    startS3BackupService();
+    await expect.poll(() => getDatabase().execute("SELECT id FROM s3_backup_pieces").rows.length, SLOW).toBe(0);
+  });
+});
