@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { startTill } from "../e2e/harness/till";
 import { seedBakery } from "../peers/bakery/seed";
+import { installStopwatch, percentile95, type Step, summarize } from "./stopwatch";
 
 const PRODUCTS = 10_000;
 const STEP_LIMIT_MS = 50;
@@ -20,21 +21,12 @@ export async function measureBrowsing() {
   const till = await startTill({ browser, dataFolder });
   try {
     const { page } = till;
-    // tsx wraps named functions in a helper that the page doesn't know.
-    await page.evaluate("globalThis.__name = (named) => named");
+    await installStopwatch(page);
     await page.locator("[data-testid^=catalog-tile-category-]").first().waitFor();
     await page.waitForTimeout(IDLE_MS);
     const measured = await page.evaluate(async () => {
       const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
       const pause = (durationMs: number) => new Promise((resolve) => setTimeout(resolve, durationMs));
-      const paint = async () => {
-        await nextFrame();
-        await new Promise<void>((resolve) => {
-          const { port1, port2 } = new MessageChannel();
-          port1.onmessage = () => resolve();
-          port2.postMessage(null);
-        });
-      };
       const get = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)!;
       const listTiles = (kind = "") => [
         ...document.querySelectorAll<HTMLElement>(`[data-testid^="catalog-tile-${kind}"]`),
@@ -43,20 +35,16 @@ export async function measureBrowsing() {
         listTiles()
           .map(({ dataset }) => dataset.testid)
           .join();
-      const timeStep = async (times: number[], act: () => void, changesTiles = true) => {
+      const timeStep = async (steps: Step[], act: () => void, changesTiles = true) => {
         const before = listIds();
-        const startMs = performance.now();
-        act();
-        await paint();
-        times.push(performance.now() - startMs);
+        steps.push(await stopwatch.time(act));
         if (changesTiles && listIds() === before) throw new Error("The catalog shows no change");
         // As a cashier does between two taps.
         await pause(250);
       };
-      const p95 = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length * 0.95)]!;
 
-      const opened: number[] = [];
-      const left: number[] = [];
+      const opened: Step[] = [];
+      const left: Step[] = [];
       const topCount = listTiles("category").length;
       for (let at = 0; at < topCount; at++) {
         await timeStep(opened, () => listTiles("category")[at]!.click());
@@ -79,7 +67,7 @@ export async function measureBrowsing() {
         setValue.call(field, text);
         field.dispatchEvent(new Event("input", { bubbles: true }));
       };
-      const typed: number[] = [];
+      const typed: Step[] = [];
       for (const word of ["brot", "schoko", "laugen", "muffin", "kaffee", "dinkel"]) {
         for (let length = 1; length <= word.length; length++) {
           await timeStep(typed, () => type(word.slice(0, length)), false);
@@ -99,13 +87,13 @@ export async function measureBrowsing() {
         frames.push(nowMs - lastMs);
         lastMs = nowMs;
       }
-      return { opened: p95(opened), left: p95(left), typed: p95(typed), frame: p95(frames) };
+      return { opened, left, typed, frames };
     });
     return [
-      { step: "Category tapped → painted", p95Ms: measured.opened, limitMs: STEP_LIMIT_MS },
-      { step: "Back tapped → painted", p95Ms: measured.left, limitMs: STEP_LIMIT_MS },
-      { step: "Search key → results painted", p95Ms: measured.typed, limitMs: STEP_LIMIT_MS },
-      { step: "Frame while scrolling", p95Ms: measured.frame, limitMs: FRAME_LIMIT_MS },
+      summarize("Category tapped → painted", measured.opened, STEP_LIMIT_MS),
+      summarize("Back tapped → painted", measured.left, STEP_LIMIT_MS),
+      summarize("Search key → results painted", measured.typed, STEP_LIMIT_MS),
+      { step: "Frame while scrolling", p95Ms: percentile95(measured.frames), limitMs: FRAME_LIMIT_MS },
     ];
   } finally {
     await till.close();

@@ -17,6 +17,15 @@ function round(value: unknown): unknown {
   return typeof value === "number" ? Number(value.toPrecision(3)) : value;
 }
 
+/** A row with a limit says whether it was kept. */
+function mark(row: Record<string, unknown>): Record<string, unknown> {
+  const { p95Ms, limitMs } = row;
+  if (typeof p95Ms !== "number" || typeof limitMs !== "number") return row;
+  const isMissed = p95Ms > limitMs;
+  if (isMissed) process.exitCode = 1;
+  return { ...row, kept: isMissed ? "NO" : "yes" };
+}
+
 for (const file of files) {
   const exported: Record<string, unknown> = await import(`./${file}`);
   for (const [name, measure] of Object.entries(exported)) {
@@ -25,7 +34,9 @@ for (const file of files) {
     console.log(`\n${name.slice("measure".length)} (load ${loadavg()[0]!.toFixed(1)})`);
     const rows = await (measure as Measure)();
     console.table(
-      rows.map((row) => Object.fromEntries(Object.entries(row).map(([key, value]) => [key, round(value)]))),
+      rows.map((row) => Object.fromEntries(Object.entries(mark(row)).map(([key, value]) => [key, round(value)]))),
     );
   }
 }
+
+if (process.exitCode) console.error("\nA limit was missed.");

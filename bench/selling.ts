@@ -1,44 +1,22 @@
-import { join } from "node:path";
-import Database from "better-sqlite3";
+import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
-import { startShop } from "../e2e/harness/shop";
-import { DB_NAME } from "../src/storage/schema-layout";
+import { Cashier } from "../e2e/harness/cashier";
+import { prepareBusyShop } from "./busy-shop";
+import { installStopwatch, type Step, summarize } from "./stopwatch";
 
-const PRODUCTS = 10_000;
-const RECEIPTS = 5_000;
-const RUNS = 60;
+const LINE_COUNTS = [5, 200];
+const ROUNDS = 8;
+const PRESSES_A_ROUND = 10;
 const SLOW_TSE_MS = 2_000;
 const STEP_LIMIT_MS = 50;
+const START_LIMIT_MS = 2_000;
+const STARTS = 5;
 
-/** Closed days, as a shop has them after some weeks. */
-function addOldReceipts(dataFolder: string): void {
-  const file = new Database(join(dataFolder, DB_NAME));
-  const line = { productId: "1", name: "Kräutertee", qty: 2, price: 3.5, taxRate: 7, rebatePct: 0 };
-  const lines = JSON.stringify([1, 2, 3, 4].map((id) => ({ ...line, id: String(id) })));
-  file.exec("INSERT INTO reconciliations (id, created_at) VALUES (1, '2026-01-01T20:00:00.000Z')");
-  file
-    .prepare(
-      `INSERT INTO receipts (id, status, currency, total, lines_json, created_at, completed_at, payment_method,
-         reconciliation_id, synced)
-       SELECT 'A-' || value, 'paid', 'EUR', 28, ?, '2026-01-01T08:00:00.000Z', '2026-01-01T08:01:00.000Z', 'cash', 1, '1'
-       FROM json_each(?)`,
-    )
-    .run(lines, JSON.stringify(Array.from({ length: RECEIPTS }, (_, id) => id)));
-  file.close();
-}
+const payId = (lineCount: number, round: number) => `PAY-${lineCount}-${round}`;
 
-/** Until the browser has painted what a press or a scan brought, on the page's own clock. */
-async function timeSteps(page: Page, barcodes: readonly string[]) {
+function timeLines(page: Page, barcodes: readonly string[]): Promise<{ taps: Step[]; scans: Step[] }> {
   return page.evaluate(
-    async ({ barcodes, runs }) => {
-      const untilPainted = () =>
-        new Promise<void>((resolve) =>
-          requestAnimationFrame(() => {
-            const { port1, port2 } = new MessageChannel();
-            port1.onmessage = () => resolve();
-            port2.postMessage(null);
-          }),
-        );
+    async ({ barcodes, presses }) => {
       const scan = (code: string) => {
         for (const key of [...code, "Enter"]) {
           document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
@@ -46,60 +24,102 @@ async function timeSteps(page: Page, barcodes: readonly string[]) {
       };
       const getText = () => document.querySelector('[data-testid="receipt-panel"]')?.textContent;
       const times = async (act: (run: number) => void) => {
-        const measured: number[] = [];
-        for (let run = 0; run < runs; run++) {
+        const steps = [];
+        for (let run = 0; run < presses; run++) {
           const before = getText();
-          const startMs = performance.now();
-          act(run);
-          await untilPainted();
-          measured.push(performance.now() - startMs);
+          steps.push(await stopwatch.time(() => act(run)));
           if (getText() === before) throw new Error("The receipt shows no change");
         }
-        return measured.sort((a, b) => a - b)[Math.floor(runs * 0.95)]!;
+        return steps;
       };
       const tiles = document.querySelectorAll<HTMLElement>('[data-testid^="catalog-tile-product-"]');
-      const tap = await times((run) => tiles[run % 2]!.click());
-      // Known goods count up, so that the receipt keeps its length.
-      const scanned = await times((run) => scan(barcodes[run % barcodes.length]!));
-      return { tap, scanned };
+      return {
+        taps: await times((run) => tiles[run % 2]!.click()),
+        // Known goods count up, so that the receipt keeps its length.
+        scans: await times((run) => scan(barcodes[run % barcodes.length]!)),
+      };
     },
-    { barcodes, runs: RUNS },
+    { barcodes, presses: PRESSES_A_ROUND },
   );
 }
 
+async function timePayment(cashier: Cashier): Promise<Step> {
+  await cashier.press("receipt-action-cash");
+  await cashier.get("dialog-cash-checkout-complete").waitFor();
+  return cashier.page.evaluate(() => {
+    const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`);
+    return stopwatch.time(
+      () => find("dialog-cash-checkout-complete")!.click(),
+      () => find("panel-receipt-detail") !== null,
+    );
+  });
+}
+
+/** Short and long receipts take turns, so that neither profits from a quieter moment; the first round warms up. */
 export async function measureSelling() {
+  const parked: Record<string, number> = {};
+  for (const count of LINE_COUNTS) {
+    parked[`LINES-${count}`] = count;
+    for (let round = 0; round <= ROUNDS; round++) parked[payId(count, round)] = count;
+  }
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
-  const shop = await startShop({ productCount: PRODUCTS, browser });
+  const shop = await prepareBusyShop(browser, parked);
   try {
-    await shop.till.close();
-    addOldReceipts(shop.till.dataFolder);
-    const file = new Database(join(shop.till.dataFolder, DB_NAME), { readonly: true });
-    const barcodes = file
-      .prepare("SELECT barcode FROM products WHERE barcode <> '' ORDER BY id DESC LIMIT 200")
-      .pluck();
-    const codes = barcodes.all() as string[];
-    file.close();
     const { page } = await shop.restart();
-    // tsx wraps named functions in a helper that the page doesn't know.
-    await page.evaluate("globalThis.__name = (named) => named");
+    await installStopwatch(page);
+    const cashier = new Cashier(page);
     await page.locator('[data-testid^="catalog-tile-category-"]').first().click();
     await page.locator('[data-testid^="catalog-tile-product-"]').first().waitFor();
-    shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+    // The till starts the TSE's transactions of the parked receipts.
+    while (shop.tse.unit.openTransactions.size < Object.keys(parked).length) await pause(100);
 
-    const rows: Record<string, unknown>[] = [];
-    let [tapLimitMs, scanLimitMs] = [STEP_LIMIT_MS, STEP_LIMIT_MS];
-    for (const lineCount of [5, 200]) {
-      const lines = page.locator('[data-testid^="receipt-line-"]');
-      for (let at = await lines.count(); at < lineCount; at++) {
-        await page.keyboard.type(codes[at]!);
-        await page.keyboard.press("Enter");
+    const barcodes = shop.goods.slice(0, 3).map(({ barcode }) => barcode);
+    const steps = LINE_COUNTS.map(() => ({ taps: [] as Step[], scans: [] as Step[], payments: [] as Step[] }));
+    for (let round = 0; round <= ROUNDS; round++) {
+      for (const [at, count] of LINE_COUNTS.entries()) {
+        shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+        await cashier.openParked(`LINES-${count}`);
+        const { taps, scans } = await timeLines(page, barcodes);
+        await cashier.press("receipt-action-park");
+        shop.tse.setFaults({ delayMs: 0 });
+        await cashier.openParked(payId(count, round));
+        const payment = await timePayment(cashier);
+        await cashier.press("panel-receipt-detail-close");
+        if (round === 0) continue;
+        steps[at]!.taps.push(...taps);
+        steps[at]!.scans.push(...scans);
+        steps[at]!.payments.push(payment);
       }
-      const { tap, scanned } = await timeSteps(page, codes.slice(0, 3));
-      rows.push({ step: `Tile tap → line painted, ${lineCount} lines`, p95Ms: tap, limitMs: tapLimitMs });
-      rows.push({ step: `Scan → line painted, ${lineCount} lines`, p95Ms: scanned, limitMs: scanLimitMs });
-      [tapLimitMs, scanLimitMs] = [tap * 1.2, scanned * 1.2];
     }
-    return rows;
+    return LINE_COUNTS.flatMap((count, at) => [
+      summarize(`Tile tap → line painted, ${count} lines`, steps[at]!.taps, STEP_LIMIT_MS),
+      summarize(`Scan → line painted, ${count} lines`, steps[at]!.scans, STEP_LIMIT_MS),
+      // With the answer of a TSE that signs at once.
+      summarize(`Cash complete → receipt painted, ${count} lines`, steps[at]!.payments, STEP_LIMIT_MS),
+    ]);
+  } finally {
+    await shop.close();
+    await browser.close();
+  }
+}
+
+/** From the start of the till's process to the first line on a receipt, in a browser that is open. */
+export async function measureStart() {
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
+  const shop = await prepareBusyShop(browser);
+  try {
+    const times: number[] = [];
+    // The first one warms up.
+    for (const { barcode, name } of shop.goods.slice(0, STARTS + 1)) {
+      const startMs = performance.now();
+      const { page } = await shop.restart();
+      await new Cashier(page).scan(barcode);
+      await page.getByTestId("receipt-panel").getByText(name, { exact: true }).waitFor();
+      times.push(performance.now() - startMs);
+      await shop.till.close();
+    }
+    const [, ...warm] = times;
+    return [{ step: "Start → first line", p95Ms: Math.max(...warm), limitMs: START_LIMIT_MS }];
   } finally {
     await shop.close();
     await browser.close();

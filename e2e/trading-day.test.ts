@@ -268,8 +268,7 @@ class TradingDay {
   ];
 
   async payParked(id: string): Promise<void> {
-    await this.cashier.press("receipt-nav-parked");
-    await this.cashier.press(`receipt-row-${id}`);
+    await this.cashier.openParked(id);
     this.lines = this.typed.get(id)!.lines;
     await this.payCash(id);
     await this.leave();

@@ -93,6 +93,12 @@ export class Cashier {
     }
   }
 
+  async openParked(receiptId: string): Promise<void> {
+    await this.press("receipt-nav-parked");
+    await this.press(`receipt-row-${receiptId}`);
+    await this.get("receipt-panel").waitFor();
+  }
+
   async payCash(givenCents?: number): Promise<void> {
     await this.press("receipt-action-cash");
     if (givenCents !== undefined) await this.typeAmount(givenCents);

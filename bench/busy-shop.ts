@@ -1,0 +1,48 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import type { Browser } from "playwright-core";
+import { type Shop, startShop } from "../e2e/harness/shop";
+import { DB_NAME } from "../src/storage/schema-layout";
+
+const PRODUCTS = 10_000;
+const RECEIPTS = 50_000;
+
+export interface BusyShop extends Shop {
+  /** Products with a barcode. */
+  goods: { id: string; name: string; barcode: string; price: number }[];
+}
+
+/** A shop after some months, its till stopped. `parked` names the receipts that wait, with their number of lines. */
+export async function prepareBusyShop(browser: Browser, parked: Record<string, number> = {}): Promise<BusyShop> {
+  const shop = await startShop({ productCount: PRODUCTS, browser });
+  await shop.till.close();
+  const file = new Database(join(shop.till.dataFolder, DB_NAME));
+  const goods = file
+    .prepare("SELECT id, name, barcode, price FROM products WHERE barcode <> '' ORDER BY id DESC LIMIT 250")
+    .all() as BusyShop["goods"];
+  const linesOf = (count: number) =>
+    JSON.stringify(
+      goods.slice(0, count).map(({ id, name, price }) => ({
+        id: `line-${id}`,
+        productId: id,
+        name,
+        price,
+        qty: 1,
+        taxRate: 7,
+        rebatePct: 0,
+      })),
+    );
+  file.exec("INSERT INTO reconciliations (id, created_at) VALUES (1, '2026-01-01T20:00:00.000Z')");
+  file
+    .prepare(
+      `INSERT INTO receipts (id, status, total, lines_json, created_at, completed_at, payment_method,
+         reconciliation_id, synced)
+       SELECT 'A-' || value, 'paid', 28, ?, '2026-01-01T08:00:00.000Z', '2026-01-01T08:01:00.000Z', 'cash', 1, '1'
+       FROM json_each(?)`,
+    )
+    .run(linesOf(4), JSON.stringify(Array.from({ length: RECEIPTS }, (_, id) => id)));
+  const park = file.prepare("INSERT INTO receipts (id, status, lines_json, created_at) VALUES (?, 'parked', ?, ?)");
+  for (const [id, count] of Object.entries(parked)) park.run(id, linesOf(count), new Date().toISOString());
+  file.close();
+  return Object.assign(shop, { goods });
+}
