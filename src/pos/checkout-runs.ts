@@ -56,13 +56,12 @@ export class CheckoutRuns {
       this.state.set({ payment, ...(isReceiptChanged && this.readReceiptsAgain()) });
     },
     showPaid: (id, receipt) => {
-      const { activeReceipt } = this.state.get();
+      if (this.state.get().activeReceipt?.id === id) this.state.set({ activeReceipt: null });
       this.state.set({
+        ...this.readReceiptsAgain(),
         payment: null,
         panel: { name: "paidReceipt", id, receipt },
         lastReceiptId: id,
-        ...this.readReceiptsAgain(),
-        ...(activeReceipt?.id === id && { activeReceipt: null }),
       });
     },
     showReceiptOnReader: (receipt) =>

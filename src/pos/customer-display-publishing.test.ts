@@ -12,14 +12,19 @@ vi.mock("../printing/receipt-render", () => ({ buildReceiptRenderRequest }));
 
 let state: PosState;
 let display: CustomerDisplayPublishing;
-const lastPublished = () => vi.mocked(publishMainDisplayState).mock.lastCall?.[0] as MainDisplayState;
+const lastPublished = () => {
+  vi.runAllTimers();
+  return vi.mocked(publishMainDisplayState).mock.lastCall?.[0] as MainDisplayState;
+};
 
 beforeEach(() => {
+  vi.useFakeTimers();
   resetTill();
   vi.clearAllMocks();
   state = new PosState();
   display = new CustomerDisplayPublishing(state, new CheckoutRuns(state), new SidePanels(state).close);
   state.follow(display.publishChange);
+  return () => vi.useRealTimers();
 });
 
 test("customers see the receipt, the cash counted, the card payment, and only their own paid receipt", () => {
@@ -35,12 +40,14 @@ test("customers see the receipt, the cash counted, the card payment, and only th
   state.set({ activeReceipt: null, payment: null, panel: { name: "paidReceipt", id: paid.id, receipt: paid } });
   expect(lastPublished().paidReceipt).toMatchObject({ receiptId: paid.id, paymentMethod: "cash" });
   state.set({ viewedReceipt: { ...paid } });
+  lastPublished();
   expect(buildReceiptRenderRequest).toHaveBeenCalledTimes(1);
   state.set({ viewedReceipt: payCash(openReceiptWith({})) });
   expect(lastPublished().paidReceipt).toBeNull();
 
   const published = vi.mocked(publishMainDisplayState).mock.calls.length;
   state.showMessage("Nobody else's business");
+  vi.runAllTimers();
   expect(publishMainDisplayState).toHaveBeenCalledTimes(published);
 });
 

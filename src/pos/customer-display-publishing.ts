@@ -6,6 +6,9 @@ import type { CustomerDisplayCheckoutState, CustomerDisplayPaidReceiptState } fr
 import type { CheckoutRuns } from "./checkout-runs";
 import type { PosBodyState, PosState } from "./pos-state";
 
+/** After the frame that the cashier waits for; several changes in a row are one. */
+const PUBLISH_DELAY_MS = 20;
+
 const PUBLISHED_FIELDS = [
   "activeReceipt",
   "cashCheckoutDisplay",
@@ -20,6 +23,8 @@ export class CustomerDisplayPublishing {
   /** Building one reads the database, and every key of the cash dialog publishes. */
   private lastPaid: { key: string; request: ReceiptRenderRequest | null } = { key: "", request: null };
 
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
   constructor(
     private readonly state: PosState,
     private readonly checkout: CheckoutRuns,
@@ -29,6 +34,12 @@ export class CustomerDisplayPublishing {
   readonly publishChange = (before: PosBodyState): void => {
     const state = this.state.get();
     if (PUBLISHED_FIELDS.every((field) => state[field] === before[field])) return;
+    this.timer ??= setTimeout(this.publish, PUBLISH_DELAY_MS);
+  };
+
+  private readonly publish = (): void => {
+    this.timer = undefined;
+    const state = this.state.get();
     publishMainDisplayState({
       receipt: state.activeReceipt,
       checkout: describeCheckout(state),

@@ -91,7 +91,9 @@ function SidePanel({ pos }: { pos: PosController }) {
   }
   const singleId = state.singleReceiptOpen ? state.singleReceiptId : state.lastReceiptOpen ? state.lastReceiptId : null;
   if (singleId) {
-    return <ReceiptListPanel key="single" {...forReceipts} initialReceipt={getReceipt(singleId)} singleReceiptMode />;
+    // Read already, by whoever opened it or by the panel.
+    const shown = state.viewedReceipt?.id === singleId ? state.viewedReceipt : getReceipt(singleId);
+    return <ReceiptListPanel key="single" {...forReceipts} initialReceipt={shown} singleReceiptMode />;
   }
   if (state.allReceiptsOpen) {
     return (

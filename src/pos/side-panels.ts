@@ -48,7 +48,9 @@ export class SidePanels {
       historyYearsAgo: Math.max(0, Number(years) || 0),
     });
 
-  readonly viewReceipt = (receipt: Receipt | null): void => this.state.set({ viewedReceipt: receipt });
+  readonly viewReceipt = (receipt: Receipt | null): void => {
+    if (receipt !== this.state.get().viewedReceipt) this.state.set({ viewedReceipt: receipt });
+  };
 
   readonly showReport = (image: ReceiptRenderResult | null): void =>
     this.state.set({ reconReportImage: image, ...(image && { viewedReceipt: null }) });

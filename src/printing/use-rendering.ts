@@ -9,6 +9,9 @@ export interface Rendering {
   error: Error | null;
 }
 
+/** The panel beside the picture is painted first: it tells the change to give. */
+const START_DELAY_MS = 20;
+
 const LOADING: Rendering = { isLoading: true, image: null, qrWarning: "", error: null };
 
 /** Renders anew whenever one of the causes changes. An answer that comes late is dropped. */
@@ -20,14 +23,17 @@ export function useRendering(render: () => Promise<ReceiptRenderResult | null>, 
       if (isLatest) setRendering({ ...LOADING, isLoading: false, ...result });
     };
     setRendering(LOADING);
-    render().then(
-      (image) => show({ image, qrWarning: image?.tseQrStatus === "ok" ? "" : (image?.tseQrStatus ?? "") }),
-      (failure) => {
-        console.error("Rendering failed:", failure);
-        show({ error: toReceiptRenderError(failure) });
-      },
-    );
+    const start = () =>
+      render().then(
+        (image) => show({ image, qrWarning: image?.tseQrStatus === "ok" ? "" : (image?.tseQrStatus ?? "") }),
+        (failure) => {
+          console.error("Rendering failed:", failure);
+          show({ error: toReceiptRenderError(failure) });
+        },
+      );
+    const timer = setTimeout(start, START_DELAY_MS);
     return () => {
+      clearTimeout(timer);
       isLatest = false;
     };
     // biome-ignore lint/correctness/useExhaustiveDependencies: the caller knows what shows in the picture

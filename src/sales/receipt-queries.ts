@@ -4,7 +4,7 @@ import { trimmedText } from "../platform/values";
 import { initDatabase } from "../storage/database";
 import { toNumber } from "./money";
 import { limitOf } from "./receipt-page";
-import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-rows";
+import { mapReceiptRow, RECEIPT_ROW_COLUMNS, RECEIPT_SELECT } from "./receipt-rows";
 import type { Receipt, ReceiptStatus, ReceiptTseStart, SyncOrder } from "./types";
 
 export { queryReceiptsPage, type ReceiptPageQuery } from "./receipt-page";
@@ -130,11 +130,12 @@ export function receiptHasArticles(receipt: Pick<Receipt, "lines"> | null | unde
 
 function setReceiptColumns(id: string, columns: Record<string, SqlValue>): Receipt | null {
   const assignments = Object.keys(columns).map((column) => `${column} = ?`);
-  initDatabase().execute(`UPDATE receipts SET ${assignments.join(", ")} WHERE id = ?`, [
-    ...Object.values(columns),
-    String(id),
-  ]);
-  return getReceipt(id);
+  const { rows } = initDatabase().execute(
+    `UPDATE receipts SET ${assignments.join(", ")} WHERE id = ? RETURNING ${RECEIPT_ROW_COLUMNS.join(", ")}`,
+    [...Object.values(columns), String(id)],
+  );
+  const row = rows.item(0);
+  return row ? mapReceiptRow(row) : null;
 }
 
 export function markReceiptSynced(id: string): Receipt | null {
