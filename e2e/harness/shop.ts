@@ -25,8 +25,9 @@ export async function startShop(options: TillOptions & { productCount?: number }
     demoTseServerHost: hostname,
     demoTseServerPort: port,
     demoTseBindPin: tse.bindPin,
+    ...tillOptions.deployment,
   };
-  const start = () => startTill({ dataFolder, deployment, ...tillOptions });
+  const start = () => startTill({ dataFolder, ...tillOptions, deployment });
   const shop: Shop = {
     till: await start(),
     tse,

@@ -12,6 +12,7 @@ import type { PaymentMethod, Receipt, ReceiptStatus } from "../sales/types";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 import { onReceiptTseDataChange } from "../tse/service";
 import { PanelFrame, type SidePanelProps } from "./panel-frame";
+import { ReceiptPrintTile } from "./receipt-print-tile";
 
 export interface ReceiptListPanelProps extends SidePanelProps {
   /** Receipts of one day closing. */
@@ -121,18 +122,26 @@ function ReceiptDetail({ receipt, ...props }: ReceiptListPanelProps & { receipt:
       title={`${t("receipt.heading")} ${id}`}
       testID="panel-receipt-detail"
       actions={
-        isPaid &&
-        canStartReturn(receipt) && (
-          <ArmedHoldTile
-            testID="receipt-return"
-            icon="keyboard-return"
-            idleLabel={t("receipt.return")}
-            armingLabel={t("receipt.holdToArm")}
-            armedLabel={t("receipt.tapToReturn")}
-            resetKey={id}
-            onConfirm={() => props.onReturn(receipt)}
-          />
-        )
+        isPaid && [
+          <ReceiptPrintTile
+            key="print"
+            receipt={receipt}
+            onBindPrint={props.onBindPrint}
+            onMessage={props.onReportError}
+          />,
+          canStartReturn(receipt) && (
+            <ArmedHoldTile
+              key="return"
+              testID="receipt-return"
+              icon="keyboard-return"
+              idleLabel={t("receipt.return")}
+              armingLabel={t("receipt.holdToArm")}
+              armedLabel={t("receipt.tapToReturn")}
+              resetKey={id}
+              onConfirm={() => props.onReturn(receipt)}
+            />
+          ),
+        ]
       }
     >
       <Text variant="titleLarge">{t("receipt.total", { amount: money(total) })}</Text>

@@ -1,7 +1,6 @@
-import { t } from "../i18n";
-import { errorMessage } from "../platform/values";
+import { printWithMessages } from "../printing/print-with-messages";
 import type { ReceiptRenderResult } from "../printing/receipt-render";
-import { isPrinterConfigured, printBitmap } from "../printing/service";
+import { printBitmap } from "../printing/service";
 import { countParkedReceipts, loadLastPaidReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
 import { isPanelOpen, panelBehind } from "./panel-fields";
@@ -72,17 +71,10 @@ export class SidePanels {
   readonly printReport = async (): Promise<void> => {
     const { reconReportImage } = this.state.get();
     if (!reconReportImage?.dataUrl) return;
-    if (!isPrinterConfigured()) {
-      this.state.showMessage(t("printer.notConfigured", "Configure printer IP in Printer settings"));
-      return;
-    }
-    try {
-      await printBitmap(reconReportImage);
-      this.state.showMessage(t("receipt.printed", "Receipt sent to printer"));
-    } catch (error) {
-      const message = errorMessage(error, "Error");
-      this.state.showMessage(t("receipt.printFailed", "Printing failed: {{message}}", { message }));
-    }
+    await printWithMessages(
+      () => printBitmap(reconReportImage),
+      (text) => this.state.showMessage(text),
+    );
   };
 }
 

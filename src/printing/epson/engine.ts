@@ -176,10 +176,19 @@ export class PrinterEngine {
     const connection: Connection = { link, opened: Promise.resolve() };
     this.connection = connection;
     if (!isShowroom) {
-      const { printerblename: productName } = settings;
-      const named = productName ? { productName } : {};
-      const fresh = { configured: true, connected: false, online: false, lastError: null };
-      this.publish({ ...fresh, ip, port, ...named, phase: "connecting" });
+      const productName = settings.printerblename;
+      const isAnother = ip !== this.getStatus().ip;
+      this.publish({
+        configured: true,
+        connected: false,
+        online: false,
+        ip,
+        port,
+        ...(isAnother && { productName, serial: "", admin: "", location: "" }),
+        ...(productName && { productName }),
+        phase: "connecting",
+        lastError: null,
+      });
     }
     connection.opened = link.open();
     await connection.opened;

@@ -95,6 +95,7 @@ export class ZplPrinterEngine {
 
   stop(): void {
     clearInterval(this.pollTimer);
+    this.pass.cancel();
     for (const status of this.getStatuses()) this.closeBleLink(status);
   }
 

@@ -1,6 +1,7 @@
 import { use } from "react";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
+import { ChoiceButtons } from "../../shell/widgets/choice-buttons";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button, Divider, Text, useAppTheme } from "../../shell/widgets/kit";
@@ -72,33 +73,19 @@ function shownPort({ entries }: TseEditorState): string {
 }
 
 function PrinterChoice({ editor, state }: TseSectionProps) {
-  const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
+  const { networkPrinters, epsonPrinterId } = state;
   return (
-    <View style={styles.choice} role="group" aria-label={t("tse.epsonSelectPrinter")}>
-      <Text variant="labelLarge" style={{ color: colors.onSurfaceVariant }}>
-        {t("tse.epsonSelectPrinter")}
-      </Text>
-      <View style={styles.printers}>
-        {state.networkPrinters.map((printer) => {
-          const isChosen = printer.id === state.epsonPrinterId;
-          const address = toTseHost(printer);
-          const icon = printer.transport === "usb" ? "usb" : "printer-outline";
-          return (
-            <Button
-              key={printer.id}
-              compact
-              mode={isChosen ? "contained-tonal" : "outlined"}
-              icon={isChosen ? "check-circle" : icon}
-              isChosen={isChosen}
-              onPress={() => editor.onSelectTsePrinter(printer)}
-            >
-              {printer.name ? `${printer.name} (${address})` : address}
-            </Button>
-          );
-        })}
-      </View>
-    </View>
+    <ChoiceButtons
+      label={t("tse.epsonSelectPrinter")}
+      value={epsonPrinterId}
+      onChange={(id) => editor.onSelectTsePrinter(networkPrinters.find((printer) => printer.id === id)!)}
+      choices={networkPrinters.map((printer) => {
+        const address = toTseHost(printer);
+        const label = printer.name ? `${printer.name} (${address})` : address;
+        return { value: printer.id, label, icon: printer.transport === "usb" ? "usb" : "printer-outline" };
+      })}
+    />
   );
 }
 
@@ -222,7 +209,5 @@ function SetUpEntries({ editor, state }: TseSectionProps) {
 }
 
 const styles = StyleSheet.create({
-  choice: { gap: 6 },
-  printers: { flexDirection: "row", flexWrap: "wrap", gap: 8 },
   location: { overflowWrap: "anywhere" } as object,
 });
