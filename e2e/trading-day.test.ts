@@ -7,6 +7,7 @@ import type { Receipt } from "../src/sales/types";
 import { DB_NAME } from "../src/storage/schema-layout";
 import { buildTseQrString } from "../src/tse/process-data";
 import { Cashier, type Goods, listGoods } from "./harness/cashier";
+import { createRandom, type Random } from "./harness/random";
 import { type Shop, startShop } from "./harness/shop";
 
 /** RECEIPTS=1000 SEED=7 gives another, longer day. */
@@ -36,15 +37,6 @@ interface TypedReceipt {
   returnOf?: string;
 }
 
-function createRandom(seed: number) {
-  let state = seed;
-  const next = () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
-  };
-  return { below: (limit: number) => Math.floor(next() * limit), isLikely: (share: number) => next() < share };
-}
-
 /** Hundredths of a cent, so that rebates stay whole. */
 const exactTotal = (lines: readonly TypedLine[]) =>
   lines.reduce((sum, { qty, priceCents, rebatePct }) => sum + qty * priceCents * (100 - rebatePct), 0);
@@ -54,7 +46,7 @@ const isRounded = (amount: number, exact: number) => Math.abs(Math.round(amount 
 
 class TradingDay {
   readonly typed = new Map<string, TypedReceipt>();
-  private readonly random: ReturnType<typeof createRandom>;
+  private readonly random: Random;
   private readonly goods = listGoods();
   private lines: TypedLine[] = [];
   private opened = 0;

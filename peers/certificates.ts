@@ -1,4 +1,5 @@
 import "reflect-metadata";
+import { isIP } from "node:net";
 import * as x509 from "@peculiar/x509";
 
 export interface ServerIdentity {
@@ -36,7 +37,7 @@ export async function createServerIdentity(hostNames = ["localhost"]): Promise<S
     signingAlgorithm: ALGORITHM,
     extensions: [
       new x509.SubjectAlternativeNameExtension([
-        ...hostNames.map((value) => ({ type: "dns" as const, value })),
+        ...hostNames.map((value) => ({ type: isIP(value) ? ("ip" as const) : ("dns" as const), value })),
         { type: "ip", value: "127.0.0.1" },
       ]),
     ],

@@ -3,6 +3,7 @@ import { createEpsonPrinterModule } from "./epson-printer";
 import { createEpsonTseModule } from "./epson-tse";
 import { TseSessions } from "./epson-tse-sessions";
 import { https } from "./https";
+import { createIotMqttModule } from "./iot-mqtt";
 import { settingsFile } from "./settings-file";
 import { shareImage } from "./share-image";
 import { zplPrinter } from "./zpl-printer";
@@ -19,4 +20,5 @@ export const hostModules = {
   EpsonTseModule: createEpsonTseModule({ sessions: tseSessions }),
   EpsonBlePrinter: createEpsonPrinterModule(),
   ZplPrinterModule: zplPrinter,
+  IotMqtt: createIotMqttModule(),
 };

@@ -1,4 +1,4 @@
-import { getSumUpTransactionForReceipt } from "../payments/sumup-transactions";
+import { getSumUpTransactionForReceipt } from "../payments/transaction-store";
 import { errorMessage } from "../platform/values";
 import { getReceipt } from "../sales/receipt-queries";
 import { buildReconciliationReport, listReceiptsForReconciliation } from "../sales/reconciliation";

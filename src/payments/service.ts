@@ -1,63 +1,56 @@
-import { t } from "../i18n";
 import { registerSalesServices } from "../sales/services";
 import type { Receipt } from "../sales/types";
-import { getSumUpReaderId } from "../storage/settings/sumup";
+import { isSumUpLiteVariant } from "../storage/settings/sumup";
+import type { CardCheckoutOptions } from "./attempt";
+import { type SumUpRefreshResult, sumUpEngine } from "./engine";
+import { checkoutReceiptLite } from "./lite/checkout";
+import type { CardPaymentResult } from "./payment-result";
+import { forgetEvidence } from "./payment-verdict";
+import { recheckPendingReceipt } from "./pending-payment";
+import { endAllStopping } from "./reader-stop";
+import { endReceiptTurns } from "./receipt-turns";
+import { checkoutReceiptSolo } from "./solo-checkout";
+import type { SumUpStatus } from "./status";
 
+export type { CardCheckoutOptions } from "./attempt";
+export { CheckoutSupersededError } from "./card-errors";
+export { STATUS_POLL_MS } from "./engine";
+export type { CardPaymentResult } from "./payment-result";
+export {
+  type CardPaymentInterruption,
+  cancelSoloCheckoutForUpdate,
+  prepareReceiptForSmoothUpdate,
+  recheckPendingReceipt,
+} from "./pending-payment";
 export {
   isCheckoutReaderPollSuspended,
   onCheckoutReaderPollSuspended,
   resumeCheckoutReaderPoll,
   suspendCheckoutReaderPoll,
 } from "./reader-poll";
+export { getReaderStatus, type SumUpReaderStatus } from "./readers";
+export type { SumUpIotStatus, SumUpStatus } from "./status";
+export { getSumUpTransactionForReceipt, type SumUpTransaction } from "./transaction-store";
 
-export interface SumUpStatus {
-  phase: "not-configured" | "no-reader" | "polling" | "online" | "offline" | "error";
-  readerId: string;
+/** Takes the receipt's total by card, to the end. */
+export function checkoutReceipt(receipt: Receipt, options: CardCheckoutOptions = {}): Promise<CardPaymentResult> {
+  return isSumUpLiteVariant() ? checkoutReceiptLite(receipt, options) : checkoutReceiptSolo(receipt, options);
 }
 
-export interface SumUpReaderStatus {
-  state?: string;
-}
-
+export const getSumUpStatus = (): SumUpStatus => sumUpEngine.getStatus();
+/** The listener hears the present status at once, too. */
+export const onSumUpStatusChange = (listener: (status: SumUpStatus) => void) => sumUpEngine.onStatusChange(listener);
+export const refreshSumUpStatus = (): Promise<SumUpRefreshResult> => sumUpEngine.refresh();
 /** False: card payments are not set up. */
-export function startSumUpService(): boolean {
-  return false;
+export const startSumUpService = (): boolean => sumUpEngine.start();
+/** After changed settings. Payments that run go on. */
+export const restartSumUpService = (): boolean => sumUpEngine.restart();
+
+/** A payment under way stays pending, and a recheck finds out what became of it. */
+export async function stopSumUpService(): Promise<void> {
+  await Promise.all([sumUpEngine.stop(), endReceiptTurns()]);
+  endAllStopping();
+  forgetEvidence();
 }
 
-export function stopSumUpService(): void {}
-
-export function getSumUpStatus(): SumUpStatus {
-  return { phase: "not-configured", readerId: getSumUpReaderId() };
-}
-
-/** The listener is called at once, too. */
-export function onSumUpStatusChange(listener: (status: SumUpStatus) => void): () => void {
-  listener(getSumUpStatus());
-  return () => {};
-}
-
-export const getReaderStatus = (_readerId: string): Promise<SumUpReaderStatus> => refuse();
-
-/** What became of a card payment whose total is to change. */
-export interface CardPaymentInterruption {
-  /** The reader was faster. */
-  alreadyPaid: boolean;
-  /** Open again. */
-  receipt?: Receipt | null;
-}
-
-/** Gives the receipt back to the till; the reader learns of it afterwards. */
-export function prepareReceiptForSmoothUpdate(_receiptId: string): CardPaymentInterruption {
-  throw notConfigured();
-}
-
-/** Ends the payment on the reader, too. */
-export const cancelSoloCheckoutForUpdate = (_receiptId: string): Promise<CardPaymentInterruption> => refuse();
-
-const notConfigured = () => new Error(t("checkout.notConfigured", "SumUp is not configured"));
-
-async function refuse(): Promise<never> {
-  throw notConfigured();
-}
-
-registerSalesServices({ checkoutReceipt: refuse, recheckPendingReceipt: refuse });
+registerSalesServices({ checkoutReceipt, recheckPendingReceipt });

@@ -11,6 +11,10 @@ export interface Deployment {
   epsonTseFallbackSecretKey: string;
   /** Issued by the card service for this application; empty: no card readers that log in with it. */
   sumUpAffiliateKey: string;
+  /** Name under which the card service knows this application; empty: the affiliate key stands for it. */
+  sumUpAppId: string;
+  /** Where the card service answers. */
+  sumUpApiOrigin: string;
   /** Cloud TSE of a demo installation, used for TSE settings left blank. */
   demoTseServerHost: string;
   demoTseServerPort: string;
@@ -35,6 +39,8 @@ const DEFAULT_DEPLOYMENT: Deployment = {
   epsonTseSecretKey: "TRIVALDO",
   epsonTseFallbackSecretKey: "QUMBHACR",
   sumUpAffiliateKey: "",
+  sumUpAppId: "",
+  sumUpApiOrigin: "https://api.sumup.com",
   demoTseServerHost: "",
   demoTseServerPort: "",
   demoTseBindPin: "",

@@ -2,11 +2,13 @@ import type { CrashReportUrlModule } from "./crash-report-url";
 import type { EpsonBlePrinterModule } from "./epson-printer";
 import type { EpsonTseModule } from "./epson-tse";
 import type { HttpsClient } from "./https";
+import type { IotMqttModule } from "./iot-mqtt";
 import type { SampleAssetModule } from "./sample-asset";
 import type { SettingsFileModule } from "./settings-file";
 import type { ShareImageModule } from "./share-image";
 import type { SqliteEngine } from "./sqlite";
 import type { StoredUploadModule } from "./stored-upload";
+import type { SumUpMerchantModule } from "./sumup-merchant";
 import type { SystemBarColorModule } from "./system-bar-color";
 import type { ZplPrinterModule } from "./zpl-printer";
 
@@ -18,6 +20,8 @@ export interface NativeModules {
   EpsonTseModule: EpsonTseModule;
   EpsonBlePrinter: EpsonBlePrinterModule;
   ZplPrinterModule: ZplPrinterModule;
+  IotMqtt: IotMqttModule;
+  SumUpMerchant: SumUpMerchantModule;
   ShareImage: ShareImageModule;
   SampleAsset: SampleAssetModule;
   StoredUpload: StoredUploadModule;

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { cancelSoloCheckoutForUpdate, prepareReceiptForSmoothUpdate } from "../payments/service";
+import { cancelSoloCheckoutForUpdate } from "../payments/service";
 import { receiptWriteArgs } from "../sales/line-operations";
+import { receiptTotal } from "../sales/money";
 import { finalizeReceipt, reopenReceiptFromCheckout, startReceiptCheckout } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
 import { type CardCheckoutOptions, registerSalesServices } from "../sales/services";
@@ -9,20 +10,18 @@ import type { Receipt } from "../sales/types";
 import { CheckoutRuns } from "./checkout-runs";
 import { PosState } from "./pos-state";
 
-vi.mock("../payments/service", () => ({
-  prepareReceiptForSmoothUpdate: vi.fn(),
-  cancelSoloCheckoutForUpdate: vi.fn(),
-}));
+vi.mock("../payments/service", () => ({ cancelSoloCheckoutForUpdate: vi.fn() }));
 
 /** A card reader: each payment it was given, with the total that it showed. */
 let payments: { total: number; pay(): void }[];
 let state: PosState;
 let runs: CheckoutRuns;
 
-const giveBack = (id: string) =>
-  getReceipt(id)?.status === "paid"
-    ? { alreadyPaid: true }
-    : { alreadyPaid: false, receipt: getReceipt(id)?.status === "pending" ? reopenReceiptFromCheckout(id) : null };
+async function stopPayment(id: string) {
+  const alreadyPaid = getReceipt(id)?.status === "paid";
+  if (getReceipt(id)?.status === "pending") reopenReceiptFromCheckout(id);
+  return { alreadyPaid, cancelled: !alreadyPaid };
+}
 
 function takePayment(receipt: Receipt, { onPollingStart }: CardCheckoutOptions) {
   startReceiptCheckout(receiptWriteArgs(receipt));
@@ -38,8 +37,7 @@ beforeEach(() => {
   resetTill();
   payments = [];
   registerSalesServices({ checkoutReceipt: async (receipt, options) => takePayment(receipt, options) });
-  vi.mocked(prepareReceiptForSmoothUpdate).mockImplementation(giveBack);
-  vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(async (id) => giveBack(id));
+  vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(stopPayment);
   state = new PosState();
   runs = new CheckoutRuns(state);
   return () => vi.useRealTimers();
@@ -60,6 +58,7 @@ test("coins added in quick succession restart the reader once, with the new tota
   const id = await startCardPayment();
   runs.roundUpTotal();
   for (let coin = 0; coin < 3; coin++) runs.smoothTotal("smooth_total_add_coin", 0.5);
+  expect([receiptTotal(state.get().activeReceipt!), getReceipt(id)?.total]).toEqual([12.5, 10.4]);
   await vi.advanceTimersByTimeAsync(1_000);
   expect(payments.map(({ total }) => total)).toEqual([10.4, 12.5]);
   payments[1]!.pay();
@@ -73,27 +72,14 @@ test("coins added in quick succession restart the reader once, with the new tota
 
 test.each<[name: string, interfere: (id: string) => void, shown: object]>([
   [
-    "the reader was faster than the change",
-    (id) => vi.mocked(prepareReceiptForSmoothUpdate).mockImplementation(() => giveBack(finalizeReceipt({ id }).id)),
-    { activeReceipt: null, viewedReceipt: { status: "paid", total: 10.4 } },
-  ],
-  [
-    "the reader was faster than the restart",
-    (id) => vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(async () => giveBack(finalizeReceipt({ id }).id)),
-    { activeReceipt: null, viewedReceipt: { status: "paid" } },
-  ],
-  [
-    "the reader cannot be reached",
-    () => vi.mocked(cancelSoloCheckoutForUpdate).mockRejectedValue(new Error("offline")),
-    { activeReceipt: { status: "open", total: 11 }, snackbar: "offline" },
-  ],
-  [
-    "the change is refused",
-    () =>
-      vi.mocked(prepareReceiptForSmoothUpdate).mockImplementation(() => {
-        throw new Error("busy");
-      }),
+    "the customer was faster",
+    () => vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation((id) => stopPayment(finalizeReceipt({ id }).id)),
     { activeReceipt: null, viewedReceipt: { status: "paid", total: 10.4 }, snackbar: "Zahlung erfolgreich" },
+  ],
+  [
+    "nobody knows what became of the first payment",
+    () => vi.mocked(cancelSoloCheckoutForUpdate).mockRejectedValue(new Error("offline")),
+    { activeReceipt: { status: "pending", total: 10.4 }, snackbar: "offline" },
   ],
   [
     "the new payment fails",

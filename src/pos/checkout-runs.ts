@@ -1,5 +1,5 @@
 import { t } from "../i18n";
-import { cancelSoloCheckoutForUpdate, prepareReceiptForSmoothUpdate } from "../payments/service";
+import { cancelSoloCheckoutForUpdate } from "../payments/service";
 import { errorMessage } from "../platform/values";
 import type { CashCheckoutDisplayState } from "../receipt/cash-checkout-dialog";
 import {
@@ -9,6 +9,7 @@ import {
   executeRecheckActiveReceipt,
 } from "../sales/checkout";
 import type { CheckoutScreen } from "../sales/checkout-state";
+import { persistOpenReceipt } from "../sales/line-operations";
 import { countParkedReceipts, getReceipt } from "../sales/receipt-queries";
 import {
   addCoinSmoothTotal,
@@ -44,8 +45,8 @@ interface CardRun {
 export class CheckoutRuns {
   private currentRun: AbortController | null = null;
   private restartTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Tells a restart that waits for the reader whether it is still wanted. */
-  private restartGeneration = 0;
+  /** With the total that the reader is to ask for next. Until the payment of the old one has ended, it is only shown. */
+  private changed: Receipt | null = null;
 
   constructor(private readonly state: PosState) {}
 
@@ -90,7 +91,12 @@ export class CheckoutRuns {
     return findPayingReceiptId(this.state.get()) !== undefined;
   }
 
-  readonly payByCard = (): Promise<void> => this.runCardCheckout(false);
+  readonly payByCard = async (): Promise<void> => {
+    const { activeReceipt } = this.state.get();
+    if (activeReceipt && !this.isPaying) {
+      await this.runOnReader((run) => checkoutActiveReceipt({ ...run, activeReceipt }));
+    }
+  };
 
   readonly payCash = async (amountGiven: number): Promise<void> => {
     const { activeReceipt } = this.state.get();
@@ -120,21 +126,15 @@ export class CheckoutRuns {
 
   /** For whatever takes the receipt off the screen: no card payment goes on without it. Cash and invoice end by themselves. */
   abort(): void {
-    this.restartGeneration++;
-    clearTimeout(this.restartTimer);
     this.abortCurrentRun();
     if (this.state.get().cardCheckoutDisplayActive) this.screen.showPayment(null);
   }
 
   private abortCurrentRun(): void {
+    clearTimeout(this.restartTimer);
+    this.changed = null;
     this.currentRun?.abort();
     this.currentRun = null;
-  }
-
-  private async runCardCheckout(replaceReaderCheckout: boolean): Promise<void> {
-    const { activeReceipt } = this.state.get();
-    if (!activeReceipt || (this.isPaying && !replaceReaderCheckout)) return;
-    await this.runOnReader((run) => checkoutActiveReceipt({ ...run, activeReceipt, replaceReaderCheckout }));
   }
 
   private async runOnReader(pay: (run: CardRun) => Promise<unknown>): Promise<void> {
@@ -168,70 +168,48 @@ export class CheckoutRuns {
   /** During a card payment the reader starts again with the new total. */
   readonly smoothTotal = (action: string, amount?: number): void => {
     const smoothing = SMOOTHINGS.get(action);
-    const { activeReceipt } = this.state.get();
-    const receiptId = activeReceipt?.id.trim();
-    if (!smoothing || !activeReceipt || !receiptId) return;
-    const stored = getReceipt(receiptId) ?? activeReceipt;
-    if (activeReceipt.status === "paid" || stored.status === "paid" || !smoothing.preview(activeReceipt, amount))
-      return;
-
-    if (!this.state.get().cardCheckoutDisplayActive && stored.status !== "pending") {
-      try {
-        const changed = smoothing.apply(activeReceipt, amount);
-        if (changed) this.state.set({ activeReceipt: changed });
-      } catch (error) {
-        this.showRefusal(error);
-      }
+    const { activeReceipt, cardCheckoutDisplayActive } = this.state.get();
+    const shown = this.changed ?? activeReceipt;
+    const stored = shown && getReceipt(shown.id);
+    if (!smoothing || !stored || stored.status === "paid") return;
+    const changed = smoothing.preview(shown, amount);
+    if (!changed) return;
+    if (cardCheckoutDisplayActive || stored.status === "pending") {
+      this.abortCurrentRun();
+      this.changed = changed;
+      this.state.set({ activeReceipt: changed, payment: { by: "card", receiptId: changed.id } });
+      this.restartTimer = setTimeout(() => this.restartCardPayment(changed), CARD_RESTART_DELAY_MS);
       return;
     }
-    this.abortCurrentRun();
     try {
-      const { alreadyPaid, receipt } = prepareReceiptForSmoothUpdate(receiptId);
-      if (alreadyPaid) {
-        this.showPaidAfterAll(receiptId);
-        return;
-      }
-      const changed = smoothing.apply({ ...activeReceipt, status: receipt?.status ?? activeReceipt.status }, amount);
-      if (changed) this.state.set({ activeReceipt: changed });
+      this.state.set({ activeReceipt: smoothing.apply(shown, amount) });
     } catch (error) {
-      this.showRefusal(error);
+      this.state.showMessage(errorMessage(error, t("pos.cannotModifyReceipt", "Cannot modify receipt")));
     }
-    // After a refusal too: the payment that was aborted above must go on, or end.
-    this.state.set({ payment: { by: "card", receiptId } });
-    this.scheduleCardRestart(receiptId);
   };
 
-  private showRefusal(error: unknown): void {
-    this.state.showMessage(errorMessage(error, t("pos.cannotModifyReceipt", "Cannot modify receipt")));
-  }
-
-  /** The reader was faster than the change of the total. */
-  private showPaidAfterAll(receiptId: string): void {
-    this.screen.showPaid(receiptId, getReceipt(receiptId));
-    this.state.showMessage(t("checkout.paymentSuccessful", "Payment successful"));
-  }
-
-  private scheduleCardRestart(receiptId: string): void {
-    clearTimeout(this.restartTimer);
-    const generation = ++this.restartGeneration;
-    this.restartTimer = setTimeout(() => this.restartCardPayment(receiptId, generation), CARD_RESTART_DELAY_MS);
-  }
-
-  private async restartCardPayment(receiptId: string, generation: number): Promise<void> {
-    const isWanted = () => generation === this.restartGeneration;
-    try {
-      const { alreadyPaid } = await cancelSoloCheckoutForUpdate(receiptId);
-      if (!isWanted()) return;
-      if (alreadyPaid) {
-        this.showPaidAfterAll(receiptId);
-        return;
+  /** The customer may have been faster: only a payment that certainly came to nothing makes room for the new total. */
+  private restartCardPayment(changed: Receipt): Promise<void> {
+    return this.runOnReader(async (run) => {
+      const { screen, signal, isCurrentRun } = run;
+      this.changed = changed;
+      try {
+        const { alreadyPaid, cancelled } = await cancelSoloCheckoutForUpdate(changed.id, { signal });
+        if (!isCurrentRun()) return;
+        this.changed = null;
+        if (alreadyPaid) {
+          screen.showPaid(changed.id, getReceipt(changed.id));
+          screen.showMessage(t("checkout.paymentSuccessful", "Payment successful"));
+        } else if (cancelled) {
+          const activeReceipt = persistOpenReceipt(changed);
+          this.state.set({ activeReceipt });
+          await checkoutActiveReceipt({ ...run, activeReceipt, replaceReaderCheckout: true });
+        }
+      } catch (error) {
+        if (!isCurrentRun()) return;
+        this.changed = null;
+        screen.showMessage(errorMessage(error, t("checkout.checkoutFailed", "Checkout failed")));
       }
-      if (this.state.get().activeReceipt?.id === receiptId) await this.runCardCheckout(true);
-      else this.screen.showPayment(null);
-    } catch (error) {
-      if (!isWanted()) return;
-      this.screen.showPayment(null);
-      this.state.showMessage(errorMessage(error, t("checkout.checkoutFailed", "Checkout failed")));
-    }
+    });
   }
 }

@@ -1,6 +1,6 @@
 import { getLocale } from "../i18n";
 import type { CardPaymentDetails } from "../payments/card-details";
-import { getSumUpTransactionForReceipt } from "../payments/sumup-transactions";
+import { getSumUpTransactionForReceipt } from "../payments/transaction-store";
 import { errorMessage, toText } from "../platform/values";
 import { getReceipt } from "../sales/receipt-queries";
 import { attachReturnMeta } from "../sales/returns";

@@ -48,7 +48,9 @@ export function resetTill(): void {
     setSetting(key, "1");
   }
   setSetting("receiptnextnumber", "0");
-  for (const table of ["receipts", "reconciliations"]) getDatabase().execute(`DELETE FROM ${table}`);
+  for (const table of ["sumup_transactions", "receipts", "reconciliations"]) {
+    getDatabase().execute(`DELETE FROM ${table}`);
+  }
   registerSalesServices({
     startTseTransaction: async () => {},
     finishTseTransaction: async () => {},

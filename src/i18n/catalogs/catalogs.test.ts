@@ -22,6 +22,13 @@ const ADDED_KEYS = [
   "checkout.alreadyPaidByCard",
   "checkout.cashMovementWithoutAmount",
   "checkout.cashMovementOnlyCash",
+  "checkout.paymentRefunded",
+  "checkout.readerOffline",
+  "checkout.serviceUnreachable",
+  "checkout.affiliateRequired",
+  "checkout.amountDiffers",
+  "sumup.iotThrownOff",
+  "sumup.iotUnavailable",
   "printer.failures.",
   "sync.hostError",
 ];

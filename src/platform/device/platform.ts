@@ -45,6 +45,7 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     EpsonTseModule: host.module("EpsonTseModule"),
     EpsonBlePrinter: host.module("EpsonBlePrinter"),
     ZplPrinterModule: host.module("ZplPrinterModule"),
+    IotMqtt: host.module("IotMqtt"),
     SampleAsset: pageSamples,
     StoredUpload: host.module("StoredUpload"),
   };

@@ -32,6 +32,12 @@ export const checkout = {
   paymentApproved: "Zahlung genehmigt",
   paymentFailed: "Zahlung fehlgeschlagen",
   paymentCancelled: "Zahlung abgebrochen",
+  paymentRefunded: "Die Zahlung wurde erstattet",
+  readerOffline: "Das Terminal ist offline. Ist es eingeschaltet und im Netz?",
+  serviceUnreachable: "SumUp ist nicht erreichbar ({{message}})",
+  affiliateRequired: "Für Kartenzahlungen fehlt dieser Installation der Affiliate-Schlüssel von SumUp",
+  amountDiffers:
+    "Mit Karte sind schon {{paid}} bezahlt, der Beleg lautet aber auf {{total}}. Den Beleg anpassen oder die Zahlung in SumUp erstatten.",
   paymentStatus: "Zahlungsstatus: {{status}}",
   addItemsBeforeCheckout: "Vor dem Kassieren Artikel hinzufügen",
   unpricedLine: 'Vor dem Kassieren Preis für "{{name}}" festlegen',

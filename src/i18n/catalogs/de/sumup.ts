@@ -52,6 +52,8 @@ export const sumup = {
   saveIot: "IoT-Einstellungen speichern",
   iotSaved: "IoT-Einstellungen gespeichert",
   iotSaveFailed: "IoT-Einstellungen konnten nicht gespeichert werden",
+  iotThrownOff: "Eine andere Kasse nutzt denselben Händlercode, oder das Zertifikat erlaubt ihn nicht",
+  iotUnavailable: "Webhooks gibt es nur auf der Kasse am Gerät. Im Browser fragt die Kasse selbst nach der Zahlung.",
   requiredFields: "Händlercode und API-Schlüssel sind erforderlich",
   connectFailed: "SumUp-Konto konnte nicht verbunden werden",
   disconnect: "Konto trennen",

@@ -31,6 +31,12 @@ export const checkout = {
   paymentApproved: "Payment approved",
   paymentFailed: "Payment failed",
   paymentCancelled: "Payment cancelled",
+  paymentRefunded: "The payment was refunded",
+  readerOffline: "Reader is offline. Is it switched on and connected?",
+  serviceUnreachable: "SumUp cannot be reached ({{message}})",
+  affiliateRequired: "This installation has no affiliate key for SumUp, which card payments need",
+  amountDiffers:
+    "{{paid}} have already been paid by card, but the receipt is for {{total}}. Change the receipt, or refund the payment in SumUp.",
   paymentStatus: "Payment status: {{status}}",
   addItemsBeforeCheckout: "Add items before checkout",
   unpricedLine: 'Set a price for "{{name}}" before checkout',

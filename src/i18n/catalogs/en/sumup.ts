@@ -49,6 +49,8 @@ export const sumup = {
   saveIot: "Save IoT settings",
   iotSaved: "IoT settings saved",
   iotSaveFailed: "Failed to save IoT settings",
+  iotThrownOff: "Another till uses this merchant code, or the certificate does not permit it",
+  iotUnavailable: "Webhooks need the till's device program. In the browser, the till asks for the payment itself.",
   requiredFields: "Merchant code and API key are required",
   connectFailed: "Failed to connect SumUp account",
   disconnect: "Disconnect account",

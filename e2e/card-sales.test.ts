@@ -1,0 +1,21 @@
+import { beforeAll, expect, test } from "vitest";
+import { sellAtRandom } from "./card-sales/random-sales";
+import { buildTill } from "./card-sales/till-process";
+
+/** `CARD_SALES=500 npm test -- e2e/card-sales` for a long run. */
+const SALES = Number(process.env.CARD_SALES ?? 30);
+const TILLS = 5;
+const SLOWEST_SALE_MS = 20_000;
+
+beforeAll(buildTill);
+
+test("whatever happens to a card sale, till and card service agree on who paid what", {
+  timeout: (SALES / TILLS) * SLOWEST_SALE_MS,
+}, async () => {
+  const each = Math.ceil(SALES / TILLS);
+  const address = (till: number) => `127.${process.pid % 250}.0.${till + 1}`;
+  const problems = await Promise.all(
+    Array.from({ length: TILLS }, (_, till) => sellAtRandom(till + 1, each, address(till))),
+  );
+  expect(problems.flat().join("\n")).toBe("");
+});

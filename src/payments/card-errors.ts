@@ -1,0 +1,49 @@
+import { t } from "../i18n";
+import { toText } from "../platform/values";
+
+/** A failure that the cashier is told. Code branches on the key: the text is in the user's language. */
+export class CardPaymentError extends Error {
+  override name = "CardPaymentError";
+  constructor(
+    readonly key: string,
+    english: string,
+    params?: Record<string, string>,
+  ) {
+    super(t(key, english, params));
+  }
+}
+
+export function hasMessageKey(error: unknown, ...keys: string[]): boolean {
+  return error instanceof CardPaymentError && keys.includes(error.key);
+}
+
+/** The till no longer waits for the payment: its total changed, or the receipt left the screen. */
+export class CheckoutSupersededError extends Error {
+  override name = "CheckoutSupersededError";
+  readonly code = "CHECKOUT_SUPERSEDED";
+  constructor(message = "Checkout superseded by updated total") {
+    super(message);
+  }
+}
+
+export const isSuperseded = (error: unknown): boolean => error instanceof CheckoutSupersededError;
+
+export function throwIfSuperseded(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new CheckoutSupersededError();
+}
+
+const PAYMENT_ERRORS: Record<string, [key: string, english: string]> = {
+  FAILED: ["checkout.paymentFailed", "Payment failed"],
+  CANCELLED: ["checkout.paymentCancelled", "Payment cancelled"],
+  CANCELED: ["checkout.paymentCancelled", "Payment cancelled"],
+  REFUNDED: ["checkout.paymentRefunded", "The payment was refunded"],
+};
+
+export function paymentError(status: unknown): CardPaymentError {
+  const known = PAYMENT_ERRORS[toText(status).toUpperCase()];
+  if (known) return new CardPaymentError(...known);
+  const params = { status: toText(status).toLowerCase() || "failed" };
+  return new CardPaymentError("checkout.paymentStatus", "Payment status: {{status}}", params);
+}
+
+export const paymentErrorMessage = (status?: unknown): string => paymentError(status).message;

@@ -1,0 +1,78 @@
+import { errorMessage, trimmedText } from "../platform/values";
+import { CardPaymentError, throwIfSuperseded } from "./card-errors";
+import { SumUpHttpError } from "./card-service";
+import { sumUpEngine } from "./engine";
+import { isReaderCheckoutActive, isReaderOffline, isReaderUsableForCheckout } from "./reader-states";
+import { getReaderStatus, type SumUpReaderStatus, terminateCheckout } from "./readers";
+import { isUnsettled } from "./settlement";
+import { publishReaderSnapshot } from "./status";
+import { listPendingSumUpTransactionsForReader } from "./transaction-store";
+
+function refuse(key: string, english: string, params?: Record<string, string>): never {
+  throw new CardPaymentError(key, english, params);
+}
+
+/** The live state, or null where the service can't tell it. Without any answer, no payment begins: it would hang in the air. */
+async function readLiveStatus(readerId: string, signal: AbortSignal): Promise<SumUpReaderStatus | null> {
+  try {
+    const readerStatus = await getReaderStatus(readerId, signal);
+    publishReaderSnapshot({ readerStatus, lastOkAt: Date.now(), lastError: null });
+    return readerStatus;
+  } catch (error) {
+    throwIfSuperseded(signal);
+    if (error instanceof SumUpHttpError) return null;
+    return refuse("checkout.serviceUnreachable", "SumUp cannot be reached ({{message}})", {
+      message: errorMessage(error),
+    });
+  }
+}
+
+/** The reader that takes the receipt's payment. Everything that speaks against it is told before anything is stored. */
+export async function findReaderForCheckout(
+  receiptId: string,
+  isReplacing: boolean,
+  signal: AbortSignal,
+): Promise<string> {
+  const isReady = () => {
+    const { readerId, readers } = sumUpEngine.getStatus();
+    return isReaderUsableForCheckout(readers.find(({ id }) => id === readerId));
+  };
+  // The customer waits for these questions, so the list is only read again where it says no.
+  if (!isReady()) await sumUpEngine.refresh().catch(() => {});
+  throwIfSuperseded(signal);
+  const status = sumUpEngine.getStatus();
+  const readerId = trimmedText(status.readerId);
+  if (!readerId) refuse("checkout.noPrimaryReader", "No reader selected");
+  const other = listPendingSumUpTransactionsForReader(readerId).find(
+    (attempt) => attempt.receiptId !== receiptId && isUnsettled(attempt),
+  );
+  if (other) {
+    refuse(
+      "checkout.readerWaitingOnReceipt",
+      "Reader is waiting for payment on receipt {{receiptId}}. Open that receipt to continue.",
+      { receiptId: other.receiptId },
+    );
+  }
+  const live = await readLiveStatus(readerId, signal);
+  if (!isReady()) {
+    refuse(
+      "checkout.readerStatusUnusable",
+      'Reader "{{readerName}}" is {{status}} — choose a paired reader in Settings → SumUp',
+      {
+        readerName: status.readerName || readerId,
+        status: status.readers.find(({ id }) => id === readerId)?.status || "unknown",
+      },
+    );
+  }
+  if (isReaderOffline(live)) refuse("checkout.readerOffline", "Reader is offline. Is it switched on and connected?");
+  if (isReaderCheckoutActive(live)) {
+    if (!isReplacing) {
+      refuse(
+        "checkout.readerWaitingForCard",
+        "Reader is waiting for a card — finish or cancel that payment before starting another checkout.",
+      );
+    }
+    await terminateCheckout(readerId).catch(() => {});
+  }
+  return readerId;
+}

@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { setLocale } from "../i18n";
+import { addCustomLineToReceipt } from "../sales/line-operations";
+import { getReceipt } from "../sales/receipt-queries";
+import { registerSalesServices } from "../sales/services";
+import { openReceiptWith, resetTill } from "../sales/testing";
+import { getDatabase } from "../storage/database";
+import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
+import { beginAttempt } from "./attempt";
+import { cancelSoloCheckoutForUpdate, checkoutReceipt, recheckPendingReceipt } from "./service";
+import {
+  getSumUpTransactionForReceipt,
+  listSumUpTransactionsForReceipt,
+  updateSumUpTransaction,
+} from "./transaction-store";
+
+let shop: CardShop;
+
+beforeEach(async () => {
+  for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  resetTill();
+  shop = await openCardShop();
+});
+afterEach(async () => {
+  await shop.close();
+  setLocale("de");
+  vi.restoreAllMocks();
+});
+
+const untilAsked = () =>
+  vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.getState()).toBe("WAITING_FOR_CARD"));
+const tap = () => vi.waitFor(() => expect(shop.cards.present()).toBe(true));
+const statusOf = (id: string) => getReceipt(id)?.status;
+
+/** Nobody waits for the payment any more. */
+async function startAndClose(id: string): Promise<void> {
+  const closed = new AbortController();
+  const payment = checkoutReceipt(getReceipt(id)!, { signal: closed.signal });
+  await untilAsked();
+  closed.abort();
+  await expect(payment).rejects.toMatchObject({ code: "CHECKOUT_SUPERSEDED" });
+}
+
+test.each([
+  { locale: "de", progress: ["Wird an das Terminal gesendet…", "Beleg wird gespeichert…", "Warten auf Zahlung…"] },
+  { locale: "en", progress: ["Sending to reader…", "Saving receipt…", "Waiting for payment…"] },
+])("a sale in $locale: stored first, asked without detours, and paid to the cent", async ({ locale, progress }) => {
+  setLocale(locale);
+  const receipt = openReceiptWith({ price: 12.34 });
+  shop.cards.requests.length = 0;
+  const texts: string[] = [];
+  const payment = checkoutReceipt(receipt, {
+    onProgress: (text) => texts.push(text),
+    onPollingStart: (id) => expect([statusOf(id), shop.cards.requests.length]).toEqual(["pending", 2]),
+  });
+  await tap();
+  await expect(payment).resolves.toMatchObject({ receiptId: receipt.id, status: "SUCCESSFUL" });
+  expect(getReceipt(receipt.id)).toMatchObject({ status: "paid", paymentMethod: "card", total: 12.34 });
+  expect(shop.cards.ledger).toMatchObject([{ description: receipt.id, amountMinor: 1234 }]);
+  expect(getSumUpTransactionForReceipt(receipt.id)).toMatchObject({ cardLast4: "4242", entryMode: "CONTACTLESS" });
+  expect([...new Set(texts)].slice(0, 3)).toEqual(progress);
+});
+
+test("keys appear in no log line", async () => {
+  const payment = checkoutReceipt(openReceiptWith({}));
+  await tap();
+  await payment;
+  const logged = JSON.stringify([vi.mocked(console.log).mock.calls, vi.mocked(console.warn).mock.calls]);
+  expect(logged).toContain("/checkout");
+  expect(logged).not.toMatch(/sup_sk_demo|sup_afk_0123456789/);
+});
+
+test.each<[name: string, spoil: () => void, message: RegExp]>([
+  ["the reader is off", () => shop.cards.readers.get(shop.readerId)!.setOnline(false), /Terminal ist offline/],
+  ["there is no network", () => shop.cards.setFaults({ drop: true }), /nicht erreichbar/],
+  ["the key was withdrawn", () => shop.cards.setFaults({ failStatus: 401 }), /API Error/],
+])("refused while %s: the receipt stays open and without an attempt", async (_name, spoil, message) => {
+  const receipt = openReceiptWith({});
+  spoil();
+  await expect(checkoutReceipt(receipt)).rejects.toThrow(message);
+  expect([statusOf(receipt.id), listSumUpTransactionsForReceipt(receipt.id)]).toEqual(["open", []]);
+});
+
+test("without an answer to the checkout, the payment is found by the till's own id", async () => {
+  shop.cards.setMishaps({ unansweredCheckouts: 1 });
+  const payment = checkoutReceipt(openReceiptWith({ price: 5 }));
+  await tap();
+  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  expect(shop.cards.ledger).toHaveLength(1);
+});
+
+describe("a payment that nobody waits for", () => {
+  test("keeps its receipt pending and the reader from other receipts, until a recheck gives both back", async () => {
+    const { id } = openReceiptWith({});
+    await startAndClose(id);
+    expect(statusOf(id)).toBe("pending");
+    await expect(checkoutReceipt(openReceiptWith({}))).rejects.toThrow(id);
+    await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.getState()).toBe("IDLE"));
+    await expect(recheckPendingReceipt(id)).rejects.toMatchObject({ key: "checkout.paymentCancelled" });
+    expect(statusOf(id)).toBe("open");
+  });
+
+  test("pays the receipt when the customer was faster than the terminate", async () => {
+    const { id } = openReceiptWith({});
+    const closed = new AbortController();
+    const payment = checkoutReceipt(getReceipt(id)!, { signal: closed.signal });
+    await tap();
+    closed.abort();
+    await expect(payment).rejects.toMatchObject({ code: "CHECKOUT_SUPERSEDED" });
+    await expect(cancelSoloCheckoutForUpdate(id)).resolves.toEqual({ alreadyPaid: true, cancelled: false });
+    expect(statusOf(id)).toBe("paid");
+  });
+
+  test("stays open while the card is being authorised or nobody knows the reader's state", async () => {
+    await shop.close();
+    const slow = { ...HASTY_READER, authorises: [400, 400] as const };
+    shop = await openCardShop({ habits: slow, hasCheckoutIds: false });
+    const { id } = openReceiptWith({});
+    await startAndClose(id);
+    await shop.cards.close();
+    await expect(recheckPendingReceipt(id)).rejects.toThrow();
+    expect(statusOf(id)).toBe("pending");
+  });
+
+  test("was stored, but never sent: open again once it had its time to appear", async () => {
+    const receipt = openReceiptWith({});
+    beginAttempt(receipt, { id: "sumup-1", readerId: shop.readerId });
+    await expect(recheckPendingReceipt(receipt.id)).rejects.toMatchObject({ key: "checkout.paymentStillPending" });
+    await vi.waitFor(
+      () => expect(recheckPendingReceipt(receipt.id)).rejects.toMatchObject({ key: "checkout.paymentCancelled" }),
+      5_000,
+    );
+    expect(statusOf(receipt.id)).toBe("open");
+  });
+});
+
+test("a paid attempt stays paid when completing its receipt fails, and the recheck makes up for it", async () => {
+  const receipt = openReceiptWith({});
+  registerSalesServices({
+    finishTseTransaction: async () => {
+      vi.spyOn(getDatabase(), "execute").mockImplementationOnce(() => {
+        throw new Error("database is locked");
+      });
+    },
+  });
+  const payment = checkoutReceipt(receipt);
+  await tap();
+  await expect(payment).rejects.toThrow("database is locked");
+  expect([statusOf(receipt.id), getSumUpTransactionForReceipt(receipt.id)?.status]).toEqual(["pending", "successful"]);
+  registerSalesServices({ finishTseTransaction: async () => {} });
+  await recheckPendingReceipt(receipt.id);
+  expect([statusOf(receipt.id), shop.cards.ledger.length]).toEqual(["paid", 1]);
+});
+
+test("an earlier payment of another amount neither pays the receipt nor is followed by a second one", async () => {
+  const receipt = openReceiptWith({ price: 10 });
+  const payment = checkoutReceipt(receipt);
+  await tap();
+  const { transactionId } = await payment;
+  // As a lookup that wrongly knew nothing of the payment would have left it.
+  getDatabase().execute("UPDATE receipts SET status = 'open', completed_at = NULL WHERE id = ?", [receipt.id]);
+  updateSumUpTransaction(transactionId, { status: "cancelled", raw: null });
+  const changed = addCustomLineToReceipt(getReceipt(receipt.id)!, { ...receipt.lines[0]!, name: "Brot", price: 2 });
+  await expect(checkoutReceipt(changed)).rejects.toThrow(/10,00.*12,00/);
+  expect([statusOf(receipt.id), shop.cards.ledger.length]).toEqual(["open", 1]);
+});

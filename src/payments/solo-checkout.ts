@@ -1,0 +1,114 @@
+import { t } from "../i18n";
+import type { JsonRecord } from "../platform/values";
+import { trimmedText } from "../platform/values";
+import { getReceipt } from "../sales/receipt-queries";
+import type { Receipt } from "../sales/types";
+import { getSumUpReaderId, getSumUpSettings } from "../storage/settings/sumup";
+import {
+  beginAttempt,
+  type CardCheckoutOptions,
+  requireMinimumTotal,
+  requirePayable,
+  withdrawAttempt,
+} from "./attempt";
+import { CardPaymentError, CheckoutSupersededError, throwIfSuperseded } from "./card-errors";
+import { SumUpHttpError } from "./card-service";
+import { findReaderForCheckout } from "./checkout-reader";
+import { sumupLog } from "./log";
+import { pause } from "./pause";
+import type { CardPaymentResult } from "./payment-result";
+import { followPending, statusTeller } from "./pending-payment";
+import { endStopping } from "./reader-stop";
+import { createCheckout } from "./readers";
+import { inReceiptTurn } from "./receipt-turns";
+import { settleAttempt, settleAttempts } from "./settlement";
+import { cardTiming } from "./timing";
+import { type SumUpTransaction, updateSumUpTransaction } from "./transaction-store";
+
+/** Only these tell that no payment was started; after any other failure the reader may be asking for the card. */
+function isRefusal(error: unknown): error is SumUpHttpError {
+  return error instanceof SumUpHttpError && error.status >= 400 && error.status < 500 && error.status !== 408;
+}
+
+const REFUSALS: Record<string, [key: string, english: string] | undefined> = {
+  READER_BUSY: [
+    "checkout.readerWaitingForCard",
+    "Reader is waiting for a card — finish or cancel that payment before starting another checkout.",
+  ],
+  READER_OFFLINE: ["checkout.readerOffline", "Reader is offline. Is it switched on and connected?"],
+};
+
+function explainRefusal(error: SumUpHttpError): Error {
+  const known = REFUSALS[error.type];
+  return known ? new CardPaymentError(...known) : error;
+}
+
+export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckoutOptions): Promise<CardPaymentResult> {
+  requirePayable(receipt);
+  requireMinimumTotal(receipt);
+  if (!getSumUpReaderId().trim()) throw new CardPaymentError("checkout.noPrimaryReader", "No reader selected");
+  if (!getSumUpSettings().affiliateKey.trim()) {
+    // By it alone, a payment whose answer was lost is found again.
+    throw new CardPaymentError(
+      "checkout.affiliateRequired",
+      "This installation has no affiliate key for SumUp, which card payments need",
+    );
+  }
+  return inReceiptTurn(receipt.id, options.signal, async (signal) => {
+    // A payment left running, by a restart of the till for instance, is brought to its end instead of a second one.
+    if (getReceipt(receipt.id)?.status === "pending") return followPending(receipt.id, { ...options, signal });
+    const readerId = await findReaderForCheckout(receipt.id, options.replaceReaderCheckout ?? false, signal);
+    const attempt = await sendCheckout(readerId, receipt, { ...options, signal });
+    if (!("foreignTransactionId" in attempt)) return attempt;
+    options.onProgress?.(t("checkout.savingReceipt", "Saving receipt…"));
+    options.onPollingStart?.(receipt.id);
+    options.onProgress?.(t("checkout.waitingForPayment", "Waiting for payment…"));
+    const settled = await settleAttempt(attempt, { signal, onStatus: statusTeller(options) });
+    if (settled instanceof Error) throw settled;
+    return settled;
+  });
+}
+
+/** Answers the attempt that the reader has, or may have; or the payment that an earlier one turns out to be. */
+async function sendCheckout(
+  readerId: string,
+  receipt: Receipt,
+  { signal, onProgress }: CardCheckoutOptions,
+): Promise<SumUpTransaction | CardPaymentResult> {
+  const retryUntil = Date.now() + cardTiming.appearanceMs;
+  for (;;) {
+    const earlier = await settleAttempts(receipt.id, { signal, patienceMs: cardTiming.recheckMs });
+    if (earlier && !(earlier instanceof Error)) return earlier;
+    throwIfSuperseded(signal);
+
+    onProgress?.(t("checkout.sendingToReader", "Sending to reader…"));
+    const attempt = beginAttempt(receipt, { id: `sumup-${crypto.randomUUID()}`, readerId });
+    endStopping(readerId);
+    let answer: JsonRecord | undefined;
+    try {
+      // Without the signal: a request that was given up may still reach the reader.
+      answer = await createCheckout(readerId, {
+        value: attempt.amountMinor,
+        currency: attempt.currency,
+        description: receipt.id,
+        foreignTransactionId: attempt.id,
+      });
+      sumupLog("[SumUp] Reader checkout started", answer);
+    } catch (error) {
+      if (isRefusal(error)) {
+        withdrawAttempt(attempt);
+        // For a minute after one payment, the reader may refuse the next, though it asks for nothing.
+        const isPassing = ["READER_BUSY"].includes(error.type) || error.status === 429;
+        if (!isPassing || Date.now() >= retryUntil) throw explainRefusal(error);
+        await pause(cardTiming.retryMs, signal);
+        continue;
+      }
+    }
+    const sent = updateSumUpTransaction(attempt.id, {
+      clientTransactionId: trimmedText(answer?.client_transaction_id ?? answer?.clientTransactionId),
+      raw: answer ?? null,
+    });
+    if (!sent) throw new CheckoutSupersededError("The payment is not in this database");
+    return sent;
+  }
+}

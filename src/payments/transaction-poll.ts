@@ -1,0 +1,77 @@
+import { errorMessage } from "../platform/values";
+import { throwIfSuperseded } from "./card-errors";
+import { SumUpHttpError } from "./card-service";
+import { registerCheckoutPollWake } from "./checkout-wake";
+import { type SumUpTimer, sumupLog } from "./log";
+import { pause } from "./pause";
+import { examineAttempt, type PaymentVerdict } from "./payment-verdict";
+import { cardTiming } from "./timing";
+import { getSumUpTransaction, type SumUpTransaction } from "./transaction-store";
+
+export interface PollOptions {
+  signal?: AbortSignal;
+  /** After each round of questions: what the service said, or "error:" and why it said nothing. */
+  onStatus?: (status: string) => void;
+  /** The reader asks for the card: somebody may still pay. */
+  onReaderAsking?: () => void;
+  /** Asks in short intervals from the start, as after word from the card service. */
+  isUrgent?: boolean;
+  /** Gives up when the payment is still open after so long, and the reader asks nobody for a card. */
+  patienceMs?: number;
+}
+
+export interface PolledPayment {
+  verdict: PaymentVerdict;
+  /** Of the message that woke the poll. */
+  timer: SumUpTimer | null;
+}
+
+/** Asks for a payment until its end is certain: one question after the other, never two on their way. */
+export async function pollTransaction(attempt: SumUpTransaction, options: PollOptions = {}): Promise<PolledPayment> {
+  const { signal, onStatus, onReaderAsking, isUrgent = false, patienceMs = Number.POSITIVE_INFINITY } = options;
+  let wake = new AbortController();
+  const cutPause = () => wake.abort();
+  const startedAt = Date.now();
+  let timer = null as SumUpTimer | null;
+  let fastUntil = isUrgent ? startedAt + cardTiming.fastForMs : 0;
+  let refusals = 0;
+
+  const removeWake = registerCheckoutPollWake(attempt.clientTransactionId, (webhookTimer) => {
+    if (timer) return;
+    timer = webhookTimer;
+    fastUntil = Date.now() + cardTiming.fastForMs;
+    webhookTimer.log(`[SumUp] Webhook → fast poll for ${attempt.clientTransactionId}`);
+    cutPause();
+  });
+  signal?.addEventListener("abort", cutPause);
+  try {
+    for (let round = 1; ; round++) {
+      throwIfSuperseded(signal);
+      const roundStartedAt = Date.now();
+      wake = new AbortController();
+      try {
+        const verdict = await examineAttempt(getSumUpTransaction(attempt.id) ?? attempt, signal);
+        const status = verdict.outcome === "open" ? verdict.status : (verdict.data.status ?? "cancelled");
+        const log = timer?.log ?? sumupLog;
+        log(`[SumUp] Transaction poll #${round} (${attempt.clientTransactionId || attempt.id}) → ${status}`);
+        onStatus?.(status);
+        if (verdict.outcome !== "open") return { verdict, timer };
+        if (verdict.isReaderAsking) onReaderAsking?.();
+        else if (Date.now() - startedAt >= patienceMs) return { verdict, timer };
+        refusals = 0;
+      } catch (error) {
+        throwIfSuperseded(signal);
+        onStatus?.(`error: ${errorMessage(error)}`);
+        if (Date.now() - startedAt >= patienceMs) throw error;
+        refusals = error instanceof SumUpHttpError && error.status === 429 ? refusals + 1 : 0;
+      }
+      const isFast = refusals === 0 && Date.now() < fastUntil;
+      const nextAt = isFast ? Date.now() + cardTiming.fastPollMs : roundStartedAt + cardTiming.pollMs * 2 ** refusals;
+      // Word that came during the questions is worth new ones at once.
+      await pause(Math.max(0, nextAt - Date.now()), wake.signal);
+    }
+  } finally {
+    removeWake();
+    signal?.removeEventListener("abort", cutPause);
+  }
+}
