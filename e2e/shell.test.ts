@@ -109,8 +109,25 @@ test("a database that can't be read ends in a notice and a fatal report", async 
   await restartWith(setting("dbversion", "abc"));
   await page.getByRole("heading", { name: "Kolvani konnte nicht starten" }).waitFor();
   await expect.poll(() => collector.requests.length).toBe(1);
+  expect(JSON.parse(collector.requests[0]!.body.toString())).toMatchObject({ level: "fatal", isFatal: true });
+  await collector.close();
+});
+
+test("a screen that breaks ends in a notice, and the report names its component", async () => {
+  const collector = await startCrashCollector();
+  await start({ deployment: { crashReportUrl: collector.reportUrl } });
+  await page.addInitScript(() => {
+    window.ResizeObserver = class {
+      constructor() {
+        throw new Error("broken screen");
+      }
+    } as never;
+  });
+  await page.reload();
+  await page.getByRole("heading", { name: "Kolvani konnte nicht starten" }).waitFor();
+  await expect.poll(() => collector.requests.length).toBe(1);
   const report = JSON.parse(collector.requests[0]!.body.toString());
-  expect(report).toMatchObject({ level: "fatal", isFatal: true, componentStack: expect.stringContaining(" at ") });
+  expect(report).toMatchObject({ level: "fatal", componentStack: expect.stringContaining(" at ") });
   await collector.close();
 });
 
