@@ -18,6 +18,7 @@ const TILLS = 5;
 /** A small one of many tills; the browser paints for all of them at once. */
 const MONITOR = { width: 1024, height: 768 };
 const MS_PER_RECEIPT = 5_000;
+const PRESS_LIMIT_MS = 10_000;
 
 /** What the cashier typed, in whole cents; the till's own arithmetic is not used. */
 interface TypedLine {
@@ -53,10 +54,14 @@ class TradingDay {
   private served = 0;
   readonly parked: string[] = [];
 
+  private readonly cashier: Cashier;
+
   constructor(
-    private readonly cashier: Cashier,
+    private readonly shop: Shop,
     seed: number,
   ) {
+    const cashier = new Cashier(shop.till.page);
+    this.cashier = cashier;
     this.random = createRandom(seed);
     cashier.usesFinger = () => this.random.isLikely(0.4);
   }
@@ -257,7 +262,37 @@ class TradingDay {
         await this.leave();
       },
     ],
+    [3, () => this.payAcrossPowerCut()],
   ];
+
+  /** The power fails before the till has stored what the TSE has just signed, or at any moment of a payment. */
+  private async payAcrossPowerCut(): Promise<void> {
+    const { shop, cashier } = this;
+    const { tse } = shop;
+    const signs = tse.unit.log.length;
+    const moment = this.pick(["start", "finish", "any"]);
+    if (moment === "start") tse.setMishap("silent-after-signing");
+    await this.fill();
+    if (moment === "finish") {
+      // Its start may still be on the way.
+      await expect.poll(() => tse.unit.log.length).toBeGreaterThan(signs);
+      tse.setMishap("silent-after-signing");
+    }
+    if (moment !== "start") await cashier.beginCashPayment();
+    if (moment === "any") await cashier.page.waitForTimeout(this.random.below(60));
+    else await expect.poll(() => tse.unit.log.length).toBeGreaterThan(signs + (moment === "finish" ? 1 : 0));
+    const { page } = await shop.restart(() => tse.setMishap("none"));
+    page.setDefaultTimeout(PRESS_LIMIT_MS);
+    cashier.page = page;
+    const isPaid = readReceipts(shop.till.dataFolder).some(
+      ({ id, status }) => id === this.latestId && status === "paid",
+    );
+    if (isPaid) this.keep({ status: "paid", method: "cash" });
+    else {
+      await this.payCash();
+      await this.leave();
+    }
+  }
 
   async payParked(id: string): Promise<void> {
     await this.cashier.openParked(id);
@@ -304,6 +339,17 @@ function expectAsTyped(receipt: Receipt, typed: TypedReceipt): void {
   expect(Math.round(cashChange! * 100)).toBe(Math.round(given * 100) - Math.round(total * 100));
 }
 
+/** Once and no more, whatever the till knows of it. */
+function expectOneSignature({ unit }: Shop["tse"], { id, tseFinish, tseError }: Receipt): void {
+  const starts = unit.log.filter((entry) => entry.externalTransactionId === id);
+  const numbers = new Set(starts.map(({ transactionNumber }) => transactionNumber));
+  const signed = unit.log.filter(
+    (entry) => entry.operation === "FinishTransaction" && numbers.has(entry.transactionNumber),
+  );
+  expect([starts.length, signed.length], "starts and signatures").toEqual([1, 1]);
+  expect(tseFinish ? null : "not_open", "mark of a lost signature").toBe(tseError);
+}
+
 /** The signed text must say what was sold, not only be signed. */
 function expectSigned({ tseStart, tseFinish, tseContext, total, ...receipt }: Receipt): void {
   const { clientId, processData, ...tssDetails } = tseContext!;
@@ -316,29 +362,31 @@ function expectSigned({ tseStart, tseFinish, tseContext, total, ...receipt }: Re
   expect(slotSum.toFixed(2), "sum of the tax slots").toBe(Number(paid).toFixed(2));
 }
 
-async function trade({ till, tse }: Shop, seed: number): Promise<void> {
-  till.page.setDefaultTimeout(10_000);
-  const day = new TradingDay(new Cashier(till.page), seed);
+async function trade(shop: Shop, seed: number): Promise<void> {
+  const { tse } = shop;
+  shop.till.page.setDefaultTimeout(PRESS_LIMIT_MS);
+  const day = new TradingDay(shop, seed);
   while (day.typed.size < RECEIPTS / TILLS) {
     await day.serveNext().catch(async (error) => {
-      await till.page.screenshot({ path: `test-results/trading-day-failure-${seed}.png` });
+      await shop.till.page.screenshot({ path: `test-results/trading-day-failure-${seed}.png` });
       throw new Error(`After ${day.latestId} (SEED=${seed})`, { cause: error });
     });
   }
   for (const id of day.parked) await day.payParked(id);
 
   await expect.poll(() => tse.unit.openTransactions.size, { timeout: 30_000 }).toBe(0);
-  const receipts = readReceipts(till.dataFolder);
+  const receipts = readReceipts(shop.till.dataFolder);
   expect(receipts.map(({ id }) => id)).toEqual([...day.typed.keys()].sort());
   for (const receipt of receipts) {
     try {
       expectAsTyped(receipt, day.typed.get(receipt.id)!);
-      expectSigned(receipt);
+      expectOneSignature(tse, receipt);
+      if (receipt.tseFinish) expectSigned(receipt);
     } catch (error) {
       throw new Error(`${receipt.id} (SEED=${seed}): ${JSON.stringify(receipt.lines)}`, { cause: error });
     }
   }
-  expect(till.pageErrors).toEqual([]);
+  expect(shop.till.pageErrors).toEqual([]);
 }
 
 test(

@@ -47,7 +47,8 @@ export class Cashier {
   /** Whether the next press is one of a finger. */
   usesFinger: () => boolean = () => false;
 
-  constructor(readonly page: Page) {}
+  /** The page is another one after a restart of the till. */
+  constructor(public page: Page) {}
 
   get(testId: string): Locator {
     return this.page.getByTestId(testId);
@@ -99,10 +100,15 @@ export class Cashier {
     await this.get("receipt-panel").waitFor();
   }
 
-  async payCash(givenCents?: number): Promise<void> {
+  /** Up to the press after which the till is at work. */
+  async beginCashPayment(givenCents?: number): Promise<void> {
     await this.press("receipt-action-cash");
     if (givenCents !== undefined) await this.typeAmount(givenCents);
     await this.press("dialog-cash-checkout-complete");
+  }
+
+  async payCash(givenCents?: number): Promise<void> {
+    await this.beginCashPayment(givenCents);
     await this.get("panel-receipt-detail").waitFor();
   }
 }

@@ -9,7 +9,7 @@ export interface Shop {
   till: Till;
   tse: CloudTsePeer;
   /** Ends the till as a power cut does and starts it again on the same data. */
-  restart(): Promise<Till>;
+  restart(whileOff?: () => void): Promise<Till>;
   close(): Promise<void>;
 }
 
@@ -31,9 +31,10 @@ export async function startShop(options: TillOptions & { productCount?: number }
   const shop: Shop = {
     till: await start(),
     tse,
-    async restart() {
+    async restart(whileOff) {
       shop.till.host?.kill("SIGKILL");
       await shop.till.close();
+      whileOff?.();
       shop.till = await start();
       return shop.till;
     },
