@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { encodeElement } from "../../peers/tse/der";
 import { verifyQrText } from "../../peers/tse/verify-qr-text";
 import { checkoutCashActiveReceipt } from "../sales/checkout";
 import { updateOpenReceiptContent } from "../sales/receipt-lifecycle";
@@ -53,6 +54,15 @@ describe.each([
     expect(text).toContain(";Beleg^12.50_0.00_0.00_0.00_0.00^12.50:Bar;");
     expect(verifyQrText(text)).toBe(true);
     expect(verifyQrText(text.replaceAll("12.50", "1.00"))).toBe(false);
+    // Some TSEs write the same signature as two DER integers.
+    const signature = text.split(";")[10] ?? "";
+    const pair = Buffer.from(signature, "base64").toString("hex");
+    const numbers = [pair.slice(0, pair.length / 2), pair.slice(pair.length / 2)].map((half) => {
+      const bytes = Buffer.from(half.replace(/^(00)+/, ""), "hex");
+      return encodeElement(0x02, Buffer.alloc((bytes[0] ?? 0) >> 7), bytes);
+    });
+    const der = encodeElement(0x30, ...numbers).toString("base64");
+    expect(verifyQrText(text.replace(signature, der))).toBe(true);
   });
 
   test("starts and finishes of one receipt that are asked for at once sign it once", async () => {

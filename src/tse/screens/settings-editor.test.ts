@@ -44,3 +44,12 @@ test("unbinding forgets the token alone, and stays with the cloud TSE", () => {
   expect(editor.getState()).toMatchObject({ tseMode: "cloud", authToken: "", entries: binding, unpairing: false });
   expect(getTseSettings()).toMatchObject({ ...binding, authToken: "", tseMode: "" });
 });
+
+test("a semicolon in the register id is refused where it is typed", async () => {
+  const editor = new TseSettingsEditor();
+  editor.changeEntry("cashRegisterId", "KASSE;1");
+  for (const connect of [editor.onSave, editor.onActivateEpsonTse]) {
+    await connect();
+    expect(editor.getState().entryErrors.cashRegisterId).toContain("QR-Code");
+  }
+});
