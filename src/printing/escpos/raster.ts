@@ -29,7 +29,7 @@ export function toDots(image: PixelSource, maxRows = Number.POSITIVE_INFINITY): 
   }
   const bytesPerRow = Math.ceil(width / 8);
   const bits = new Uint8Array(bytesPerRow * rowCount);
-  // Most of a receipt is white; passing over it whole pixels at a time makes long ones five times as fast.
+  // Most of a receipt is white; passing over it whole pixels at a time halves the time of long ones.
   const { buffer, byteOffset } = pixels.byteOffset % 4 === 0 ? pixels : pixels.slice();
   const colors = new Uint32Array(buffer, byteOffset, width * rowCount);
   for (let row = 0, pixel = 0; row < rowCount; row++) {
