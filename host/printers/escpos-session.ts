@@ -6,6 +6,8 @@ type Kind = EscPosAnswer["kind"];
 type AnswerOf<Name extends Kind> = Extract<EscPosAnswer, { kind: Name }>;
 
 const QUESTION_BEHIND = [0x1d, 0x72, 1];
+const ASK_STATUS = Uint8Array.of(0x10, 0x04, 1);
+const NUDGE_INTERVAL_MS = 3_000;
 const NAME_TIMEOUT_MS = 1_000;
 const CLOSING_LIMIT_MS = 2_000;
 /** So long may the rest of an interrupted job take once the printer goes on. */
@@ -136,6 +138,8 @@ export class EscPosSession {
 
   /** Half a picture in the printer would swallow the next job, so the rest of an interrupted one is delivered first. */
   async close(): Promise<void> {
+    // A printer that was switched off and on refuses what is said to it; without a word, the old line would seem to stand.
+    const nudge = setInterval(() => this.hasRest() && this.line.write(ASK_STATUS), NUDGE_INTERVAL_MS);
     while (this.isJobDone && this.isOpen) {
       const isDone = await this.wait(this.isJobDone, false, Date.now() + REST_LIMIT_MS).then(
         () => true,
@@ -143,6 +147,7 @@ export class EscPosSession {
       );
       if (isDone || !findStopReason(this.word)) break;
     }
+    clearInterval(nudge);
     await this.line.close(CLOSING_LIMIT_MS);
   }
 

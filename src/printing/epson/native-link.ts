@@ -1,3 +1,4 @@
+import { t } from "../../i18n";
 import type { EpsonBlePrinterStatus } from "../../platform/epson-printer";
 import { errorMessage } from "../../platform/values";
 import type { PrinterSettings } from "../../storage/settings/printer";
@@ -54,7 +55,7 @@ export function createNativeLink(settings: PrinterSettings, report: ReportStatus
   return {
     async open() {
       if (!isEpsonBleAvailable()) {
-        report({ phase: "error", lastError: "Epson native printer SDK is only available on Android" });
+        report({ phase: "error", lastError: t("printer.failures.NEEDS_INSTALLED_TILL") });
         return;
       }
       stopWatching = onEpsonBleStatusEvent((status) => report(toPrinterState(status)));

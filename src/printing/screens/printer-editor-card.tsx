@@ -7,7 +7,7 @@ import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button } from "../../shell/widgets/kit";
 import { isEpsonBleAvailable } from "../epson/native-printer";
-import { DeviceChoice } from "./device-choice";
+import { DeviceSearch } from "./device-search";
 import type { PrintersProps } from "./printer-list";
 import { TuningChoices } from "./tuning-choices";
 
@@ -94,16 +94,11 @@ function BleAddress({ editor, state }: PrintersProps) {
   return (
     <>
       <AddressInput editor={editor} state={state} name="bleTarget" hint={t("printer.bleTargetHint")} />
-      <Button
-        mode="outlined"
+      <DeviceSearch
         icon="bluetooth-connect"
-        loading={scanningBle}
-        disabled={scanningBle}
-        onPress={editor.onScanBle}
-      >
-        {t(scanningBle ? "printer.bleScanning" : "printer.bleScan")}
-      </Button>
-      <DeviceChoice
+        label={t(scanningBle ? "printer.bleScanning" : "printer.bleScan")}
+        isSearching={scanningBle}
+        onSearch={editor.onScanBle}
         devices={(bleDevices ?? []).map((device) => ({
           key: device.target,
           name: device.deviceName || device.target,
@@ -124,10 +119,11 @@ function UsbAddress({ editor, state }: PrintersProps) {
   return (
     <>
       <AddressInput editor={editor} state={state} name="usbTarget" hint={t("printer.usbTargetHint")} />
-      <Button mode="outlined" icon="usb" loading={scanningUsb} disabled={scanningUsb} onPress={editor.onScanUsb}>
-        {t(scanningUsb ? "printer.usbScanning" : "printer.usbScan")}
-      </Button>
-      <DeviceChoice
+      <DeviceSearch
+        icon="usb"
+        label={t(scanningUsb ? "printer.usbScanning" : "printer.usbScan")}
+        isSearching={scanningUsb}
+        onSearch={editor.onScanUsb}
         devices={[
           {
             key: ANY_USB,

@@ -9,7 +9,7 @@ import { Button, Divider, IconButton, Text, useAppTheme } from "../../shell/widg
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
 import type { ZplPrinterConfig } from "../../storage/settings/zpl-printer";
 import { formatZplLiveStatus, zplStatusColor } from "../service";
-import { DeviceChoice } from "./device-choice";
+import { DeviceSearch } from "./device-search";
 import { ZplPrintersEditor, type ZplPrintersState } from "./zpl-printers-editor";
 
 interface SectionProps {
@@ -220,17 +220,12 @@ function BleFields({ editor, state }: SectionProps) {
         hint="printer.zplBleAddressHint"
         autoCapitalize="characters"
       />
-      <Button
-        mode="outlined"
+      <DeviceSearch
         icon="bluetooth-connect"
-        loading={scanningBle}
-        disabled={scanningBle}
-        onPress={editor.onScanBle}
+        label={t(scanningBle ? "printer.zplScanningBle" : "printer.zplScanBle")}
+        isSearching={scanningBle}
+        onSearch={editor.onScanBle}
         testID="zpl-scan-ble"
-      >
-        {t(scanningBle ? "printer.zplScanningBle" : "printer.zplScanBle")}
-      </Button>
-      <DeviceChoice
         devices={(bleDevices ?? []).map((device) => ({
           key: device.address,
           name: device.name || device.address,
@@ -248,37 +243,30 @@ function UsbFields({ editor, state }: SectionProps) {
   const { t } = use(LocaleContext);
   const { loadingUsb, usbDevices, usbDeviceName } = state;
   return (
-    <>
-      <Button
-        mode="outlined"
-        icon="usb"
-        loading={loadingUsb}
-        disabled={loadingUsb}
-        onPress={editor.onListUsb}
-        testID="zpl-scan-usb"
-      >
-        {t("printer.zplScanUsb")}
-      </Button>
-      <DeviceChoice
-        devices={[
-          {
-            key: "",
-            name: t("printer.zplUsbAnyZebra"),
-            details: [],
-            isSelected: usbDeviceName === "",
-            onSelect: () => void editor.onSelectUsbDevice(),
-          },
-          ...(usbDevices ?? []).map((device) => ({
-            key: device.deviceName,
-            name: device.productName || device.deviceName,
-            details: [device.manufacturerName, device.serialNumber && `SN: ${device.serialNumber}`, device.deviceName],
-            isSelected: device.deviceName === usbDeviceName,
-            onSelect: () => void editor.onSelectUsbDevice(device),
-          })),
-        ]}
-        notice={usbDevices?.length === 0 && t("printer.zplNoUsbFound")}
-      />
-    </>
+    <DeviceSearch
+      icon="usb"
+      label={t("printer.zplScanUsb")}
+      isSearching={loadingUsb}
+      onSearch={editor.onListUsb}
+      testID="zpl-scan-usb"
+      devices={[
+        {
+          key: "",
+          name: t("printer.zplUsbAnyZebra"),
+          details: [],
+          isSelected: usbDeviceName === "",
+          onSelect: () => void editor.onSelectUsbDevice(),
+        },
+        ...(usbDevices ?? []).map((device) => ({
+          key: device.deviceName,
+          name: device.productName || device.deviceName,
+          details: [device.manufacturerName, device.serialNumber && `SN: ${device.serialNumber}`, device.deviceName],
+          isSelected: device.deviceName === usbDeviceName,
+          onSelect: () => void editor.onSelectUsbDevice(device),
+        })),
+      ]}
+      notice={usbDevices?.length === 0 && t("printer.zplNoUsbFound")}
+    />
   );
 }
 

@@ -10,10 +10,6 @@ export interface ZplExchangeOptions {
   timeoutMs?: number;
 }
 
-export function isZplNativeTransportAvailable(): boolean {
-  return nativeModule("ZplPrinterModule") !== undefined;
-}
-
 function callModule<Result>(call: (module: ZplPrinterModule) => Promise<Result>): Promise<Result> {
   const module = nativeModule("ZplPrinterModule");
   if (!module) return Promise.reject(new Error("ZplPrinterModule is not available on this platform"));

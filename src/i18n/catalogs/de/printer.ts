@@ -112,6 +112,9 @@ export const printer = {
   zplRefresh: "Status aktualisieren",
   printFailed: "Drucken fehlgeschlagen: {{message}}",
   failures: {
+    BROWSER_BLOCKED:
+      "Der Browser lässt die Verbindung zum Drucker nicht zu. Ist der Drucker an? Dann seine Adresse mit https:// in einem neuen Tab öffnen und das Zertifikat annehmen, und dem Browser den Zugriff auf das lokale Netz erlauben.",
+    NEEDS_INSTALLED_TILL: "USB- und Bluetooth-Drucker gehen nur mit der installierten Kasse, nicht im Browser.",
     NO_BLUETOOTH: "Bluetooth-Drucker sind auf diesem Gerät nicht erreichbar. Bitte Netzwerk oder USB nutzen.",
     USB_NOT_FOUND: "Dieser USB-Drucker ist nicht angeschlossen.",
     USB_NO_ACCESS: "Kein Zugriff auf den USB-Drucker. Der Benutzer muss zur Gruppe „lp“ gehören.",

@@ -111,6 +111,9 @@ export const printer = {
   zplRefresh: "Refresh status",
   printFailed: "Printing failed: {{message}}",
   failures: {
+    BROWSER_BLOCKED:
+      "The browser allows no connection to the printer. Is the printer on? Then open its address with https:// in a new tab and accept the certificate, and allow the browser to reach the local network.",
+    NEEDS_INSTALLED_TILL: "USB and Bluetooth printers work with the installed till only, not in a browser.",
     NO_BLUETOOTH: "Bluetooth printers can't be reached on this device. Please use the network or USB.",
     USB_NOT_FOUND: "This USB printer is not plugged in.",
     USB_NO_ACCESS: 'No access to the USB printer. The user must belong to the group "lp".',

@@ -1,20 +1,36 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
+import { Button, type IconName, Text, useAppTheme } from "../../shell/widgets/kit";
 
-export interface DeviceChoiceProps {
+export interface DeviceSearchProps {
+  icon: IconName;
+  label: string;
+  isSearching: boolean;
+  onSearch: () => void;
+  testID?: string;
   devices: { key: string; name: string; details: (string | undefined)[]; isSelected: boolean; onSelect: () => void }[];
   /** Shown below the devices. */
   notice?: string | false;
 }
 
-/** What a search has found, to pick from. */
-export function DeviceChoice({ devices, notice }: DeviceChoiceProps) {
+/** A button that searches, and what was found, to pick from. */
+export function DeviceSearch(props: DeviceSearchProps) {
+  const { icon, label, isSearching, onSearch, testID, devices, notice } = props;
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   return (
     <>
+      <Button
+        mode="outlined"
+        icon={icon}
+        loading={isSearching}
+        disabled={isSearching}
+        onPress={onSearch}
+        testID={testID}
+      >
+        {label}
+      </Button>
       {devices.map(({ key, name, details, isSelected, onSelect }) => (
         <View key={key} style={styles.device}>
           <View style={styles.texts}>
