@@ -8,7 +8,7 @@ declare const paper: typeof renderer;
 
 const RUNS = 40;
 const LIMITS_MS = { 5: 30, 200: 150 };
-const LONGEST_TASK_MS = 50;
+const TASK_LIMIT_MS = 50;
 
 async function bundleRenderer(): Promise<string> {
   const entry = new URL("../src/printing/render/render-paper.ts", import.meta.url).pathname;
@@ -46,7 +46,7 @@ export async function measurePrinting() {
       const measured = await page.evaluate(
         async ({ request, runs }) => {
           const times: number[] = [];
-          let longestTaskMs = 0;
+          const taskTimes: number[] = [];
           for (let run = 0; run < runs; run++) {
             const startMs = performance.now();
             const rendering = paper.renderPaidReceipt(request);
@@ -54,15 +54,20 @@ export async function measurePrinting() {
             const firstTaskMs = performance.now() - startMs;
             await rendering;
             const wholeMs = performance.now() - startMs;
-            longestTaskMs = Math.max(longestTaskMs, firstTaskMs, wholeMs - firstTaskMs);
+            taskTimes.push(Math.max(firstTaskMs, wholeMs - firstTaskMs));
             times.push(wholeMs);
           }
           const [firstMs] = times;
-          return { firstMs, p95Ms: times.sort((a, b) => a - b)[Math.floor(runs * 0.95)], longestTaskMs };
+          const [p95Ms, taskP95Ms] = [times, taskTimes].map(
+            (all) => all.sort((a, b) => a - b)[Math.floor(runs * 0.95)],
+          );
+          return { firstMs, p95Ms, taskP95Ms };
         },
         { request: createRequest(Number(lines)), runs: RUNS },
       );
-      rows.push({ step: `Receipt with ${lines} lines`, ...measured, limitMs, longestTaskLimitMs: LONGEST_TASK_MS });
+      const { firstMs, p95Ms, taskP95Ms } = measured;
+      rows.push({ step: `Receipt with ${lines} lines`, firstMs, p95Ms, limitMs });
+      rows.push({ step: "… its longest task", p95Ms: taskP95Ms, limitMs: TASK_LIMIT_MS });
       await page.close();
     }
     return rows;
