@@ -93,7 +93,12 @@ export class S3BackupEngine {
   };
 
   getStatus(): S3BackupStatus {
-    return this.describe(listOpenS3BackupItems());
+    try {
+      return this.describe(listOpenS3BackupItems());
+    } catch (error) {
+      console.error("[Backup] Status not read:", error);
+      return this.status.getState();
+    }
   }
 
   private describe(items: readonly S3BackupQueueItem[]): S3BackupStatus {

@@ -7,6 +7,8 @@ import { DB_NAME, initDatabase } from "../storage/database";
 /** Whole groups of base64; between the pieces the page and its database can sell. */
 const PIECE_CHARACTERS = 4 * 256 * 1024;
 const PIECE_BYTES = 3 * 256 * 1024;
+/** As a multiple of the time that a piece takes: the rest belongs to the sales. */
+const PAUSE_FACTOR = 2;
 
 /** Keys whose pieces are on their way into the database, and the way to end that. */
 const writing = new Map<string, { stop: AbortController; done: Promise<unknown> }>();
@@ -29,10 +31,13 @@ async function writePieces(objectKey: string, pieces: Iterable<Uint8Array>, sign
   const hash = sha256.create();
   for (const bytes of pieces) {
     hash.update(bytes);
+    const startMs = performance.now();
     await initDatabase().executeAsync("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES (?, ?)", [
       objectKey,
       bytes,
     ]);
+    const busyMs = performance.now() - startMs;
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_FACTOR * busyMs));
     signal.throwIfAborted();
   }
   return bytesToHex(hash.digest());

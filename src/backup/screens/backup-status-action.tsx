@@ -1,8 +1,122 @@
-import { use } from "react";
+import { type ReactNode, use, useEffect, useState } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { formatDateTime } from "../../i18n/format";
 import { LocaleContext } from "../../i18n/providers";
-import { NotSetUpAction } from "../../shell/widgets/not-set-up";
+import { ErrorText } from "../../shell/widgets/error-text";
+import { Text, type ThemeColors, useAppTheme } from "../../shell/widgets/kit";
+import { PosDialogTwoColumnBody } from "../../shell/widgets/pos-dialog-two-column-body";
+import { StatusAction } from "../../shell/widgets/status-action";
+import { explainBackupFailure } from "../failure-texts";
+import { getS3BackupStatus, onS3BackupStatusChange, retryS3BackupQueue, type S3BackupStatus } from "../service";
+import { QueueList } from "./queue-list";
+import { RetryButton } from "./retry-button";
 
+export function backupIconColor({ openCount, active }: S3BackupStatus, colors: ThemeColors): string {
+  if (openCount > 0) return colors.error;
+  return active ? colors.primary : colors.onSurfaceVariant;
+}
+
+/** Tells in the app bar whether all backups have arrived. */
 export function BackupStatusAction() {
   const { t } = use(LocaleContext);
-  return <NotSetUpAction icon="backup-restore" title={t("pos.backups")} testID="pos-backups" section="importexport" />;
+  const { colors } = useAppTheme();
+  const [status, setStatus] = useState(getS3BackupStatus);
+  useEffect(() => onS3BackupStatusChange(setStatus), []);
+  const retry = () => {
+    retryS3BackupQueue().catch((error) => console.error("[BackupStatusAction] Retry S3 queue failed:", error));
+  };
+  return (
+    <StatusAction
+      icon="backup-restore"
+      color={backupIconColor(status, colors)}
+      title={t("pos.backups")}
+      testID="pos-backups"
+      dialogName="backups"
+      section="importexport"
+      maxWidth={{ portrait: 400, landscape: 620 }}
+      onOpen={() => setStatus(getS3BackupStatus())}
+      renderBody={(ctx, { vertical }) => (
+        <PosDialogTwoColumnBody
+          ctx={ctx}
+          vertical={vertical}
+          left={<Summary status={status} />}
+          right={<Queue status={status} />}
+          footer={
+            <View style={styles.footer}>
+              <RetryButton status={status} onPress={retry} testID="dialog-pos-backups-retry" />
+            </View>
+          }
+        />
+      )}
+    />
+  );
 }
+
+function describeState({ flushing, active, openCount, configured }: S3BackupStatus, colors: ThemeColors) {
+  if (flushing) return { key: "importExport.s3QueueFlushing", color: colors.onPrimaryContainer };
+  if (active && openCount > 0) return { key: "backupStatus.queuePending", color: colors.error };
+  if (active) return { key: "backupStatus.active", color: colors.onPrimaryContainer };
+  if (configured) return { key: "backupStatus.stopped", color: colors.error };
+  return { key: "backupStatus.notConfigured", color: colors.onSurfaceVariant };
+}
+
+function Summary({ status }: { status: S3BackupStatus }) {
+  const { t, locale } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  const { configured, bucket, region, lastSuccessAt, lastError } = status;
+  const state = describeState(status, colors);
+  const time = lastSuccessAt ? formatDateTime(new Date(lastSuccessAt), locale) : t("common.never");
+  return (
+    <View style={styles.column}>
+      <Heading>{t("importExport.s3SectionTitle")}</Heading>
+      <Text variant="bodyMedium">
+        {t("backupStatus.state")} <Text style={[styles.bold, { color: state.color }]}>{t(state.key)}</Text>
+      </Text>
+      <Text variant="bodyMedium">
+        {t("backupStatus.bucket")} <Text style={styles.mono}>{bucket || t("backupStatus.notConfigured")}</Text>
+      </Text>
+      <Text variant="bodyMedium">
+        {t("backupStatus.region")} <Text style={styles.mono}>{region || t("backupStatus.regionAuto")}</Text>
+      </Text>
+      <Text variant="bodyMedium">{t("backupStatus.lastUpload", { time })}</Text>
+      {!configured && (
+        <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
+          {t("importExport.s3QueueNotConfigured")}
+        </Text>
+      )}
+      <ErrorText variant="bodySmall" text={lastError ?? ""} explanation={explainBackupFailure(lastError)} />
+    </View>
+  );
+}
+
+function Queue({ status }: { status: S3BackupStatus }) {
+  const { t } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  return (
+    <View style={styles.column}>
+      <Heading color={status.openCount > 0 ? colors.error : undefined}>
+        {t("importExport.s3QueueTitle", { count: status.openCount })}
+      </Heading>
+      <ScrollView style={styles.queue} {...(status.openCount > 0 && { tabIndex: 0 })}>
+        <QueueList status={status} maxErrorLines={2} />
+      </ScrollView>
+    </View>
+  );
+}
+
+function Heading({ color, children }: { color?: string; children: ReactNode }) {
+  const { colors } = useAppTheme();
+  return (
+    <Text variant="titleSmall" role="heading" {...{ "aria-level": 3 }} style={{ color: color ?? colors.onSurface }}>
+      {children}
+    </Text>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { gap: 6 },
+  bold: { fontWeight: "bold" },
+  mono: { fontFamily: "monospace", overflowWrap: "anywhere" } as object,
+  queue: { maxHeight: 220 },
+  footer: { flexDirection: "row", justifyContent: "flex-end" },
+});

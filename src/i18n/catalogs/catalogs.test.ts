@@ -30,6 +30,7 @@ const ADDED_KEYS = [
   "sumup.iotThrownOff",
   "sumup.iotUnavailable",
   "printer.failures.",
+  "importExport.s3Failures.",
   "sync.hostError",
 ];
 

@@ -35,7 +35,11 @@ export function Button(props: ButtonProps) {
       mode={mode}
       textColor={textColor ?? readableColor}
       icon={loading ? BusyIcon : icon}
-      labelStyle={[styles.label, size === "extra-small" && styles.extraSmallLabel, labelStyle]}
+      labelStyle={[
+        styles.label,
+        size === "extra-small" && [styles.extraSmallLabel, (icon || loading) && styles.besideIcon],
+        labelStyle,
+      ]}
       style={[styles.button, style]}
     />
   );
@@ -149,6 +153,8 @@ const styles = StyleSheet.create({
   // On narrow windows a long label takes a second line; the kit's own would run over the border.
   label: { flexShrink: 1, whiteSpace: "normal" } as TextStyle,
   extraSmallLabel: { marginVertical: 6, marginHorizontal: 12 },
+  // The kit pulls the label over the icon, counting on its own wide margin.
+  besideIcon: { marginLeft: 22, marginRight: 16 },
   uncut: { overflow: "visible" },
   round: { borderRadius: 100 },
   segments: { flexDirection: "row", borderWidth: 1, borderRadius: 20, overflow: "hidden" },

@@ -47,6 +47,18 @@ export const importExport = {
   s3QueueStatusPending: "Ausstehend",
   s3QueueStatusFailed: "Fehlgeschlagen",
   s3QueueAttempts: "Versuche: {{count}}",
+  s3Failures: {
+    noAnswer: "S3 ist nicht erreichbar. Die Kasse versucht es weiter.",
+    noAccessFromPage:
+      "Der Browser erreicht den Bucket nicht. Entweder fehlt die Verbindung, oder dem Bucket fehlt eine CORS-Regel, die dieser Seite PUT und HEAD erlaubt.",
+    wrongClock: "Die Uhr dieses Geräts geht falsch. Bitte Datum und Uhrzeit stellen.",
+    wrongKeys: "Der Zugriffsschlüssel oder der geheime Schlüssel stimmt nicht.",
+    accessDenied: "Mit diesem Zugriffsschlüssel darf die Kasse nicht in den Bucket schreiben.",
+    noBucket: "Diesen Bucket gibt es nicht.",
+    bucketWithDot: "Ein Bucket mit einem Punkt im Namen ist nicht sicher erreichbar. Bitte einen ohne Punkt verwenden.",
+    invalidPlace: "Der Name des Buckets, sein Pfad oder die Region enthält unzulässige Zeichen.",
+    notQueued: "Nicht alle Belege konnten für die Datensicherung vorgemerkt werden. Die Kasse versucht es weiter.",
+  },
   qrExportButton: "Einstellungen-QR exportieren",
   qrImportButton: "Einstellungen-QR importieren",
   qrExportTitle: "Einstellungen-QR",

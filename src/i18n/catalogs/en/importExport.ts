@@ -46,6 +46,18 @@ export const importExport = {
   s3QueueStatusPending: "Pending",
   s3QueueStatusFailed: "Failed",
   s3QueueAttempts: "Attempts: {{count}}",
+  s3Failures: {
+    noAnswer: "S3 can't be reached. The till keeps trying.",
+    noAccessFromPage:
+      "The browser can't reach the bucket. Either there is no connection, or the bucket lacks a CORS rule that allows this page PUT and HEAD.",
+    wrongClock: "This device's clock is wrong. Please set date and time.",
+    wrongKeys: "The access key or the secret key is wrong.",
+    accessDenied: "With this access key the till may not write to the bucket.",
+    noBucket: "This bucket does not exist.",
+    bucketWithDot: "A bucket with a dot in its name can't be reached securely. Please use one without.",
+    invalidPlace: "The bucket's name, its path or the region holds characters that aren't allowed.",
+    notQueued: "Not all receipts could be queued for their backup. The till keeps trying.",
+  },
   qrExportButton: "Export settings QR",
   qrImportButton: "Import settings QR",
   qrExportTitle: "Settings QR",
