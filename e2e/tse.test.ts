@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
@@ -5,6 +6,7 @@ import { type CloudTsePeer, startCloudTse } from "../peers/cloud-tse";
 import { type PrinterTsePeer, startPrinterTse } from "../peers/printer-tse";
 import { createPrinterUnit } from "../peers/tse/printer-unit";
 import type { SigningUnit } from "../peers/tse/signing-unit";
+import { buildTar } from "../peers/tse/tar";
 import { verifyQrText } from "../peers/tse/verify-qr-text";
 import { DatabaseHarness } from "./database/harness";
 import type {} from "./tse-page/main";
@@ -123,4 +125,23 @@ describe.each([
       .toMatchObject({ status: "paid", tseFinish: null, tseError: "not_open" });
     expect(finishesOf(number)).toBe(1);
   });
+});
+
+test("the till sells on while a large archive arrives", async () => {
+  const archive = buildTar([{ name: "a.log", content: Buffer.alloc(40_000_000, "Käsekuchen") }]);
+  const { exportTar } = cloud.unit;
+  cloud.unit.exportTar = () => archive;
+  page = await openTill();
+  await bindCloud();
+  const { arrived, blockedMs, sales } = await page.evaluate(async () => {
+    await till.payCash(await till.open());
+    const exporting = till.exportActiveTseTar();
+    return { ...(await till.sellDuring(exporting)), arrived: (await exporting).tarSha256 };
+  });
+  cloud.unit.exportTar = exportTar;
+  await page.close();
+  expect(arrived).toBe(createHash("sha256").update(archive).digest("hex"));
+  expect(sales).toBeGreaterThan(0);
+  // `npm run bench -- archive` measures it closely; this much is left for a busy machine.
+  expect(blockedMs).toBeLessThan(400);
 });

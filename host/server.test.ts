@@ -235,8 +235,8 @@ describe("native calls from the page", () => {
     expect(saved).toEqual(["escape.json", "passwd", "a_b.txt", "kolvani", "escape (1).json", "_con.txt"]);
     expect(readdirSync(join(folder, "downloads")).sort()).toEqual([...saved].sort());
 
-    const chunks = ["S2Fzc2U=", "IDE="];
-    const { fileName } = await files.saveBase64ChunksFile(chunks, "export.tar", "application/x-tar", false);
+    const bytes = new TextEncoder().encode("Kasse 1");
+    const { fileName } = await files.saveBytesFile(bytes, "export.tar", "application/x-tar", false);
     expect(readFileSync(join(folder, "downloads", fileName), "utf8")).toBe("Kasse 1");
   });
 

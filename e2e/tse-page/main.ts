@@ -18,6 +18,21 @@ async function loadTillTools() {
   const { setSetting } = await import("../../src/storage/settings-store");
   const { saveTseSettings } = await import("../../src/storage/settings/tse");
 
+  const open = async () => {
+    const values = { name: "Tee", price: 3.5, qty: 2, rebatePct: 0, taxRate: 7 };
+    const receipt = addCustomLineToReceipt(createOpenReceipt(), values);
+    await getSalesServices().startTseTransaction(receipt);
+    return receipt.id;
+  };
+  /** Answers how long the customer waited. */
+  const payCash = async (id: string) => {
+    const startedAt = performance.now();
+    const ignore = () => {};
+    const screen = { showMessage: ignore, showPayment: ignore, showPaid: ignore, showReceiptOnReader: ignore };
+    await checkoutCashActiveReceipt({ screen, activeReceipt: getReceipt(id), amountGiven: 10 });
+    return performance.now() - startedAt;
+  };
+
   return {
     ...service,
     getReceipt,
@@ -27,19 +42,31 @@ async function loadTillTools() {
     async bindCloud(binding: Parameters<typeof pairWithTseServer>[0]) {
       saveTseSettings({ tseMode: "cloud", ...binding, ...(await pairWithTseServer(binding)) });
     },
-    async open() {
-      const values = { name: "Tee", price: 3.5, qty: 2, rebatePct: 0, taxRate: 7 };
-      const receipt = addCustomLineToReceipt(createOpenReceipt(), values);
-      await getSalesServices().startTseTransaction(receipt);
-      return receipt.id;
-    },
-    /** Answers how long the customer waited. */
-    async payCash(id: string) {
-      const startedAt = performance.now();
-      const ignore = () => {};
-      const screen = { showMessage: ignore, showPayment: ignore, showPaid: ignore, showReceiptOnReader: ignore };
-      await checkoutCashActiveReceipt({ screen, activeReceipt: getReceipt(id), amountGiven: 10 });
-      return performance.now() - startedAt;
+    open,
+    payCash,
+    /** Sells one receipt after the other until the work is done, and tells how long the page stood still at most. */
+    async sellDuring(work: Promise<unknown>) {
+      let isWorking = true;
+      let blockedMs = 0;
+      const { port1, port2 } = new MessageChannel();
+      const startMs = performance.now();
+      let lastMs = startMs;
+      port1.onmessage = () => {
+        const nowMs = performance.now();
+        blockedMs = Math.max(blockedMs, nowMs - lastMs);
+        lastMs = nowMs;
+        if (isWorking) port2.postMessage(null);
+      };
+      port2.postMessage(null);
+      const ended = work.finally(() => {
+        isWorking = false;
+      });
+      let sales = 0;
+      for (; isWorking; sales++) {
+        await payCash(await open());
+        await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 500))]);
+      }
+      return { seconds: (lastMs - startMs) / 1000, sales, blockedMs };
     },
     qrTextOf(id: string) {
       const { tseStart, tseFinish, tseContext } = getReceipt(id)!;

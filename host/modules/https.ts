@@ -1,8 +1,10 @@
 import { Readable } from "node:stream";
+import { setImmediate } from "node:timers/promises";
 import tls from "node:tls";
 import { Agent, buildConnector, type Dispatcher, request as send } from "undici";
 import { getDeployment } from "../../src/platform/deployment";
 import type { HttpsClient, HttpsErrorCode, HttpsRequest, HttpsResponse } from "../../src/platform/https";
+import { joinBytes } from "../../src/platform/join-bytes";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 const DEFAULT_MAX_BYTES = 256 * 1024 * 1024;
@@ -191,6 +193,8 @@ async function exchange(
       if (receivedBytes > maxBytes) stop(fail("too-large", `The answer exceeds ${maxBytes} bytes`));
       if (limit) throw limit;
       receiver.onChunk(chunk);
+      // A fast answer would take every turn, and the page's reads of the database wait for one.
+      await setImmediate();
     }
   } catch (error) {
     if (limit) throw limit;
@@ -213,8 +217,8 @@ export async function requestWhole(request: HttpsRequest, body?: OutgoingBody): 
   };
   const { idleTimeoutMs, maxBytes = idleTimeoutMs ? Number.POSITIVE_INFINITY : DEFAULT_MAX_BYTES } = request;
   await exchange(request, receiver, maxBytes, body);
-  const received = Buffer.concat(chunks);
-  return { ...answer, body: received, text: () => received.toString("utf8") };
+  const received = await joinBytes(chunks);
+  return { ...answer, body: received, text: () => new TextDecoder().decode(received) };
 }
 
 export const https = {

@@ -6,8 +6,7 @@ export const settingsFile = {
   async saveTextFile(text, fileName) {
     return { fileName: await saveToDownloads(text, fileName), savedToPublicDownloads: true };
   },
-  async saveBase64ChunksFile(chunks, fileName) {
-    const bytes = Buffer.concat(chunks.map((chunk) => Buffer.from(chunk, "base64")));
+  async saveBytesFile(bytes, fileName) {
     return { fileName: await saveToDownloads(bytes, fileName), savedToPublicDownloads: true };
   },
 } satisfies Omit<SettingsFileModule, "pickTextFile">;

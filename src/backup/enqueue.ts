@@ -5,6 +5,7 @@ import { buildReconciliationReport, listReceiptsForReconciliation } from "../sal
 import type { ReceiptBackupOptions } from "../sales/services";
 import type { Receipt, Reconciliation } from "../sales/types";
 import { buildBackupObjectKey } from "../storage/backup-timestamp";
+import { utf8ToBytes } from "../storage/bytes";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
@@ -23,7 +24,7 @@ import {
   buildSettingsBackupPayload,
   type ReceiptBackupInput,
 } from "./documents";
-import { splitBase64, splitText, storePieces } from "./pieces";
+import { splitBytes, storePieces } from "./pieces";
 import {
   enqueueS3BackupItem,
   enqueueS3BackupItems,
@@ -37,8 +38,7 @@ const SETTINGS_BACKUP_MERGE_MS = 1000;
 
 /** An archive from the TSE's own export, or its bytes and what is known of them. */
 export type TseTarBackup =
-  | (TseTarBackupPayloads & { exportedAt: string; reconciliationId?: number | string | null })
-  | (Omit<TseTarBackupInput, "tarBase64"> & { base64: string });
+  (TseTarBackupPayloads & { exportedAt: string; reconciliationId?: number | string | null }) | TseTarBackupInput;
 
 /** Receipts whose backup the database did not take, with the reason that their document gives. */
 const missed = new Map<string, string | undefined>();
@@ -144,7 +144,7 @@ export async function enqueueReconciliationBackup(
     backedUpAt: createdAt,
   });
   const item = { objectKey: buildBackupObjectKey(eventType), eventType, entityId: String(id), createdAt };
-  return storePieces(item.objectKey, splitText(body), async (piecesSha256) => {
+  return storePieces(item.objectKey, splitBytes(utf8ToBytes(body)), async (piecesSha256) => {
     const [queued] = await enqueueS3BackupItems([{ ...item, content: { piecesSha256 } }]);
     return queued ?? null;
   });
@@ -175,13 +175,11 @@ export async function enqueueTseTarBackup(
   if (!isBackupOn() || !tar) return null;
   const createdAt = tar.exportedAt ?? new Date().toISOString();
   const payloads =
-    "metaBody" in tar
-      ? tar
-      : buildTseTarBackupPayloads({ ...describeTill(), exportedAt: createdAt, ...tar, tarBase64: tar.base64 });
-  const { tarObjectKey, metaObjectKey, metaBody, metadata, timestamp, base64 } = payloads;
+    "metaBody" in tar ? tar : buildTseTarBackupPayloads({ ...describeTill(), exportedAt: createdAt, ...tar });
+  const { tarObjectKey, metaObjectKey, metaBody, metadata, timestamp, bytes } = payloads;
   const { reconciliationId } = tar;
   const entityId = reconciliationId ? `recon-${reconciliationId}` : metadata.tse.serial || timestamp || "tse";
-  return storePieces(tarObjectKey, splitBase64(base64), async (piecesSha256) => {
+  return storePieces(tarObjectKey, splitBytes(bytes), async (piecesSha256) => {
     const [tarItem, metaItem] = await enqueueS3BackupItems([
       { objectKey: tarObjectKey, eventType: "tsetar", entityId, createdAt, content: { piecesSha256 } },
       { objectKey: metaObjectKey, eventType: "tsetar_meta", entityId, createdAt, content: { payload: metaBody } },

@@ -1,11 +1,9 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { StoredBody } from "../platform/stored-upload";
-import { base64ToBytes, utf8ToBytes } from "../storage/bytes";
 import { DB_NAME, initDatabase } from "../storage/database";
 
-/** Whole groups of base64; between the pieces the page and its database can sell. */
-const PIECE_CHARACTERS = 4 * 256 * 1024;
+/** Between the pieces the page and its database can sell. */
 const PIECE_BYTES = 3 * 256 * 1024;
 /** As a multiple of the time that a piece takes: the rest belongs to the sales. */
 const PAUSE_FACTOR = 2;
@@ -43,15 +41,7 @@ async function writePieces(objectKey: string, pieces: Iterable<Uint8Array>, sign
   return bytesToHex(hash.digest());
 }
 
-export function* splitBase64(base64: string): Generator<Uint8Array> {
-  const text = /\s/.test(base64) ? base64.replace(/\s+/g, "") : base64;
-  for (let start = 0; start < text.length; start += PIECE_CHARACTERS) {
-    yield base64ToBytes(text.slice(start, start + PIECE_CHARACTERS));
-  }
-}
-
-export function* splitText(text: string): Generator<Uint8Array> {
-  const bytes = utf8ToBytes(text);
+export function* splitBytes(bytes: Uint8Array): Generator<Uint8Array> {
   for (let start = 0; start < bytes.length; start += PIECE_BYTES) yield bytes.subarray(start, start + PIECE_BYTES);
 }
 

@@ -222,8 +222,8 @@ describe("large content", () => {
     const archive = Buffer.alloc(2_500_000, "TSE\0archive");
     await stopS3BackupService();
     const queued = await enqueueTseTarS3Backup({
-      base64: archive.toString("base64"),
-      byteLength: archive.length,
+      bytes: archive,
+      tarSha256: createHash("sha256").update(archive).digest("hex"),
       source: "epson",
       reconciliationId: 17,
     });

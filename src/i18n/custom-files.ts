@@ -82,15 +82,15 @@ export async function downloadTextFile(
   return files.saveTextFile(text ?? "", fileName ?? "", mimeType);
 }
 
-export async function downloadBase64ChunksFile(
-  chunks: readonly string[],
+export async function downloadBytesFile(
+  bytes: Uint8Array,
   fileName: string,
   mimeType = "application/octet-stream",
   { savePicker = false }: { savePicker?: boolean } = {},
 ): Promise<SavedFile> {
   const files = nativeModule("SettingsFile");
-  if (!files?.saveBase64ChunksFile) throw unavailable("Binary file download", "SETTINGS_FILE_DOWNLOAD_UNAVAILABLE");
-  return files.saveBase64ChunksFile(chunks ?? [], fileName ?? "", mimeType, savePicker);
+  if (!files?.saveBytesFile) throw unavailable("Binary file download", "SETTINGS_FILE_DOWNLOAD_UNAVAILABLE");
+  return files.saveBytesFile(bytes, fileName ?? "", mimeType, savePicker);
 }
 
 export async function pickTextFile(): Promise<string> {

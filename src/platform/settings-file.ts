@@ -10,11 +10,6 @@ export interface SavedFile {
 
 export interface SettingsFileModule {
   saveTextFile(text: string, fileName: string, mimeType: string): Promise<SavedFile>;
-  saveBase64ChunksFile(
-    chunks: readonly string[],
-    fileName: string,
-    mimeType: string,
-    savePicker: boolean,
-  ): Promise<SavedFile>;
+  saveBytesFile(bytes: Uint8Array, fileName: string, mimeType: string, savePicker: boolean): Promise<SavedFile>;
   pickTextFile(): Promise<string>;
 }

@@ -1,3 +1,4 @@
+import { vi } from "vitest";
 import { createFileEngine } from "../../host/database/sqlite-engine";
 import { installPlatform } from "../platform/platform";
 
@@ -10,3 +11,6 @@ installPlatform({
   },
   modules: {},
 });
+
+/** Node has no workers of the browser's kind. */
+vi.mock("../tse/archive-thread", () => import("../tse/archive-reader"));

@@ -14,7 +14,7 @@ import {
   saveTseSettings,
 } from "../storage/settings/tse";
 import { getEpsonEndpoint, getTimeAdminLogin } from "./active-tse";
-import { type ArchiveChunks, combineBase64Chunks } from "./archive";
+import type { TseArchive } from "./archive-reader";
 import { exportCloudTseTar } from "./cloud/cloud-client";
 import { bindDemoTse } from "./cloud/demo-binding";
 import { type TseRefreshResult, tseEngine } from "./engine";
@@ -35,7 +35,6 @@ export interface TseTarExport extends TseTarBackupPayloads {
   source: "cloud" | "epson";
   exportedAt: string;
   reconciliationId: number | string | null;
-  chunks: string[];
   tarExportSize: number;
 }
 
@@ -143,7 +142,7 @@ export async function syncEpsonTseTime(): Promise<void> {
 
 export function exportEpsonTseTar(
   options: { deleteData?: boolean; isAutomatic?: boolean; onProgress?: (progress: TarExportProgress) => void } = {},
-): Promise<ArchiveChunks> {
+): Promise<TseArchive> {
   const { epsonAdminPin: adminPin } = getTseSettings();
   const login = { ...getTimeAdminLogin(), isAutomatic: false };
   return epsonExportTarArchive(getEpsonEndpoint(), { ...login, adminPin, ...options });
@@ -156,15 +155,12 @@ export async function exportActiveTseTar(
   const tseSettings = getTseSettings();
   const source = getActiveTseType(tseSettings, getPrinterSettings());
   if (source === "none") throw new Error("No active TSE configured");
-  const { chunks } = await (source === "cloud"
+  const archive = await (source === "cloud"
     ? exportCloudTseTar(tseSettings)
     : exportEpsonTseTar({ isAutomatic: true, onProgress }));
-  const { base64, byteLength, sha256 } = await combineBase64Chunks(chunks);
   const exportedAt = new Date().toISOString();
   const payloads = buildTseTarBackupPayloads({
-    tarBase64: base64,
-    byteLength,
-    tarSha256: sha256,
+    ...archive,
     source,
     reconciliationId,
     tseStatus: getTseStatus(),
@@ -172,7 +168,7 @@ export async function exportActiveTseTar(
     tseSettings,
     exportedAt,
   });
-  return { ...payloads, source, exportedAt, reconciliationId, chunks, tarExportSize: payloads.byteLength };
+  return { ...payloads, source, exportedAt, reconciliationId, tarExportSize: payloads.byteLength };
 }
 
 registerSalesServices({

@@ -4,7 +4,8 @@ import { buildTseTarBackupPayloads } from "./tar-export-payloads";
 
 test("archive and metadata share one timestamp in names and keys", () => {
   const payloads = buildTseTarBackupPayloads({
-    tarBase64: " YWJj\n",
+    bytes: Uint8Array.of(1, 2, 3),
+    tarSha256: "ab12",
     timestamp: "20250114T093012345Z",
     reconciliationId: 7,
     tseStatus: { source: "cloud", serial: "AB", signatureCounter: "9" },
@@ -15,16 +16,16 @@ test("archive and metadata share one timestamp in names and keys", () => {
     tarObjectKey: "2025-01/tsetar_20250114T093012345Z.tar",
     metaObjectKey: "2025-01/tsetar_20250114T093012345Z_meta.txt",
     byteLength: 3,
-    tarSha256: "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad",
-    base64: "YWJj",
-    metadata: { reconciliationId: 7, tse: { source: "cloud", serial: "AB", signatureCounter: "9", publicKey: "" } },
+    bytes: Uint8Array.of(1, 2, 3),
+    metadata: {
+      tarByteLength: 3,
+      tarSha256: "ab12",
+      reconciliationId: 7,
+      tse: { source: "cloud", serial: "AB", signatureCounter: "9", publicKey: "" },
+    },
   });
   expect(JSON.parse(payloads.metaBody)).toEqual(payloads.metadata);
   expect(payloads.metaBody.endsWith("}\n")).toBe(true);
-});
-
-test("an archive that decodes to nothing has the size that its caller knows", () => {
-  expect(buildTseTarBackupPayloads({ tarBase64: "", byteLength: 12 })).toMatchObject({ byteLength: 12 });
 });
 
 test("keys are safe words, and timestamps made without a value never repeat", () => {

@@ -1,8 +1,7 @@
-import { bytesToHex } from "@noble/hashes/utils.js";
 import { buildBackupObjectKey, toBackupTimestamp } from "../storage/backup-timestamp";
-import { base64ToBytes, sha256Bytes } from "../storage/bytes";
 import type { BaseInfoSettings } from "../storage/settings/base-info";
 import type { TseSettings } from "../storage/settings/tse";
+import type { TseArchive } from "./archive-reader";
 import type { TseStatus } from "./status";
 
 const DEVICE_FIELDS = [
@@ -35,24 +34,18 @@ export interface TseTarMetadata {
   tse: BackupTseDevice & { signatureCounter: string; transactionCounter: string };
 }
 
-export interface TseTarBackupPayloads {
+export interface TseTarBackupPayloads extends TseArchive {
   timestamp: string;
   fileName: string;
   metaFileName: string;
   tarObjectKey: string;
   metaObjectKey: string;
   byteLength: number;
-  tarSha256: string;
-  base64: string;
   metadata: TseTarMetadata;
   metaBody: string;
 }
 
-export interface TseTarBackupInput {
-  tarBase64: string;
-  byteLength?: number;
-  /** Of the decoded archive, when the caller has it already: then nothing is decoded here and `byteLength` counts. */
-  tarSha256?: string;
+export interface TseTarBackupInput extends TseArchive {
   source?: string;
   reconciliationId?: number | string | null;
   tseStatus?: Partial<TseStatus> | null;
@@ -68,9 +61,7 @@ export function describeBackupTseDevice(status: Partial<TseStatus> | null | unde
 }
 
 export function buildTseTarBackupPayloads(input: TseTarBackupInput): TseTarBackupPayloads {
-  const { source = "epson", tseStatus, baseInfo, exportedAt = new Date().toISOString() } = input;
-  const base64 = input.tarBase64.trim();
-  const { byteLength, tarSha256 } = measureArchive(base64, input);
+  const { bytes, tarSha256, source = "epson", tseStatus, baseInfo, exportedAt = new Date().toISOString() } = input;
   const timestamp = toBackupTimestamp(input.timestamp);
   const names = {
     tarFileName: `tsetar_${timestamp}.tar`,
@@ -87,7 +78,7 @@ export function buildTseTarBackupPayloads(input: TseTarBackupInput): TseTarBacku
     exportedAt,
     ...(input.reconciliationId != null && { reconciliationId: input.reconciliationId }),
     ...names,
-    tarByteLength: byteLength,
+    tarByteLength: bytes.length,
     tarSha256,
     cashRegisterId: input.tseSettings?.cashRegisterId || "",
     company: baseInfo?.company || "",
@@ -101,11 +92,5 @@ export function buildTseTarBackupPayloads(input: TseTarBackupInput): TseTarBacku
   };
   const { tarFileName, ...keys } = names;
   const metaBody = `${JSON.stringify(metadata, null, 2)}\n`;
-  return { timestamp, fileName: tarFileName, ...keys, byteLength, tarSha256, base64, metadata, metaBody };
-}
-
-function measureArchive(base64: string, { byteLength = 0, tarSha256 }: TseTarBackupInput) {
-  if (tarSha256) return { byteLength, tarSha256 };
-  const bytes = base64ToBytes(base64);
-  return { byteLength: bytes.length || byteLength, tarSha256: bytesToHex(sha256Bytes(bytes)) };
+  return { timestamp, fileName: tarFileName, ...keys, byteLength: bytes.length, tarSha256, bytes, metadata, metaBody };
 }

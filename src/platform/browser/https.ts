@@ -1,4 +1,5 @@
 import type { HttpsClient, HttpsErrorCode, HttpsRequest } from "../https";
+import { createTurns, joinBytes } from "../join-bytes";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 /** A browser doesn't tell how far a body was sent, so the idle limit first allows for a slow line: 1 Mbit/s. */
@@ -41,6 +42,7 @@ async function exchange(
     });
     onHead(response.status, Object.fromEntries(response.headers));
     const reader = response.body?.getReader();
+    const takeTurn = createTurns();
     for (let read = await reader?.read(); read && !read.done; read = await reader?.read()) {
       clearTimeout(idle);
       idle = startTimer(idleTimeoutMs, idleMessage);
@@ -48,6 +50,8 @@ async function exchange(
       if (receivedBytes > maxBytes) stop("too-large", `The answer exceeds ${maxBytes} bytes`);
       controller.signal.throwIfAborted();
       onChunk(read.value);
+      // A fast answer would take every turn.
+      await takeTurn(read.value.length);
     }
   } catch (error) {
     throw controller.signal.aborted ? controller.signal.reason : fail("network", (error as Error).message);
@@ -61,13 +65,13 @@ async function exchange(
 export const fetchClient: HttpsClient = {
   async request(request) {
     const answer = { status: 0, headers: {} as Record<string, string> };
-    const chunks: Uint8Array<ArrayBuffer>[] = [];
+    const chunks: Uint8Array[] = [];
     await exchange(
       request,
       (status, headers) => Object.assign(answer, { status, headers }),
-      (chunk) => chunks.push(chunk as Uint8Array<ArrayBuffer>),
+      (chunk) => chunks.push(chunk),
     );
-    const body = new Uint8Array(await new Blob(chunks).arrayBuffer());
+    const body = await joinBytes(chunks);
     return { ...answer, body, text: () => new TextDecoder().decode(body) };
   },
 

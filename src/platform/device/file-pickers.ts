@@ -22,7 +22,7 @@ export function pickTextFile(): Promise<string> {
  * Lets the user choose the place. Undefined when the browser refuses to ask, which it does when the last tap is some
  * seconds old, as after a long export: the file then belongs into the downloads folder rather than nowhere.
  */
-export async function saveWithPicker(chunks: readonly string[], suggestedName: string): Promise<SavedFile | undefined> {
+export async function saveWithPicker(bytes: Uint8Array, suggestedName: string): Promise<SavedFile | undefined> {
   let handle: FileSystemFileHandle | undefined;
   try {
     handle = await (window as SaveFilePickerWindow).showSaveFilePicker?.({ suggestedName });
@@ -33,7 +33,7 @@ export async function saveWithPicker(chunks: readonly string[], suggestedName: s
   if (!handle) return undefined;
   const file = await handle.createWritable();
   try {
-    for (const chunk of chunks) await file.write(Uint8Array.from(atob(chunk), (character) => character.charCodeAt(0)));
+    await file.write(bytes as Uint8Array<ArrayBuffer>);
     await file.close();
   } catch (error) {
     // The former content of a replaced file stays.

@@ -35,9 +35,9 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     SettingsFile: files && {
       ...files,
       pickTextFile,
-      async saveBase64ChunksFile(chunks, fileName, mimeType, savePicker) {
-        const saved = savePicker ? await saveWithPicker(chunks, fileName) : undefined;
-        return saved ?? files.saveBase64ChunksFile(chunks, fileName, mimeType, false);
+      async saveBytesFile(bytes, fileName, mimeType, savePicker) {
+        const saved = savePicker ? await saveWithPicker(bytes, fileName) : undefined;
+        return saved ?? files.saveBytesFile(bytes, fileName, mimeType, false);
       },
     },
     ShareImage: host.module("ShareImage"),

@@ -104,8 +104,10 @@ export function decodeMessage<Message>(frame: Uint8Array, revivers: Partial<Revi
     if (!Array.isArray(reference)) return value;
     switch (reference[0]) {
       case "bytes": {
-        const start = bytesStart + reference[1];
-        return frame.slice(start, start + reference[2]);
+        const [, offset, length] = reference;
+        // Bytes that have the frame to themselves need no copy, which halves the memory that large ones pass through.
+        if (bytesStart + length === frame.length) return frame.subarray(bytesStart);
+        return frame.slice(bytesStart + offset, bytesStart + offset + length);
       }
       case "later":
         return revivers.later?.(reference[1]);

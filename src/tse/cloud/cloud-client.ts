@@ -1,5 +1,6 @@
-import { errorMessage, isRecord, type JsonRecord, toNumberOrNull, toRecord, toText } from "../../platform/values";
-import { type ArchiveChunks, requireCompleteTar } from "../archive";
+import { errorMessage, isRecord, type JsonRecord, toRecord, toText } from "../../platform/values";
+import type { TseArchive } from "../archive-reader";
+import { readArchive } from "../archive-thread";
 import { RECEIPT_PROCESS_TYPE, type TransactionData } from "../epson/epson-transactions";
 import type { OpenTseTransaction, TseDeviceInfo, TseFinishResult, TseStartResult } from "../types";
 import { type CloudConnection, tseRequest } from "./cloud-binding";
@@ -89,15 +90,9 @@ export async function fetchTseStatus(connection: CloudConnection) {
   return { ...details, ...info, ...listing };
 }
 
-export async function exportCloudTseTar(connection: CloudConnection): Promise<ArchiveChunks> {
-  const body = await read(connection, "/export", "Failed to export Cloud TSE TAR archive", true);
-  const answer = toRecord(body);
-  const tarExportSize = toNumberOrNull(answer.tarExportSize) ?? 0;
-  const listed = Array.isArray(answer.chunks) ? answer.chunks.map(toText).filter(Boolean) : [];
-  const single = typeof body === "string" ? body : firstText(answer, "tarBase64", "tar", "exportData", "data");
-  const archive = { tarExportSize, chunks: listed.length ? listed : [single.trim()].filter(Boolean) };
-  await requireCompleteTar(archive);
-  return archive;
+export async function exportCloudTseTar(connection: CloudConnection): Promise<TseArchive> {
+  const json = await read(connection, "/export", "Failed to export Cloud TSE TAR archive", true);
+  return readArchive({ json: json as Uint8Array });
 }
 
 async function sendTransaction(

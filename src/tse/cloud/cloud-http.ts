@@ -15,7 +15,7 @@ export interface JsonRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
-  /** For answers of any length: the limit then holds for each silence instead of the whole answer. */
+  /** For answers of any length: the limit holds for each silence, and a successful answer's body comes as its bytes. */
   isDownload?: boolean;
 }
 
@@ -44,7 +44,8 @@ export async function httpJson(url: string, request: JsonRequest = {}): Promise<
       ...limits,
     });
     const { status } = response;
-    return { ok: status >= 200 && status < 300, status, body: parseBody(response.text()) };
+    const ok = status >= 200 && status < 300;
+    return { ok, status, body: ok && isDownload ? response.body : parseBody(response.text()) };
   } catch (error) {
     throw new Error(describeTransportFailure(error, url));
   }

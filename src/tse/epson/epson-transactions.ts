@@ -1,6 +1,7 @@
 import { toNumberOrNull, toText } from "../../platform/values";
-import { base64ToHex, utf8ToBase64 } from "../../storage/bytes";
-import { type ArchiveChunks, requireCompleteTar } from "../archive";
+import { base64ToBytes, base64ToHex, utf8ToBase64 } from "../../storage/bytes";
+import type { TseArchive } from "../archive-reader";
+import { readArchive } from "../archive-thread";
 import type { OpenTseTransaction, TseFinishResult, TseStartResult } from "../types";
 import { epsonSyncTime, runAsAdmin, runWithTimeAdminAutoAuth, type TimeAdminLogin } from "./epson-login";
 import { type EpsonEndpoint, epsonOperate } from "./epson-requests";
@@ -101,40 +102,37 @@ export interface EpsonTarExportRequest extends TimeAdminLogin {
 export async function epsonExportTarArchive(
   endpoint: EpsonEndpoint,
   { adminPin, deleteData = false, onProgress, ...login }: EpsonTarExportRequest,
-): Promise<ArchiveChunks> {
+): Promise<TseArchive> {
   if (!adminPin.trim()) throw new Error("Admin PIN is required for TAR archive export");
   if (!login.timeAdminPin.trim() || !login.clientId.trim()) {
     throw new Error("POS Client ID and TimeAdmin PIN are required for TAR export");
   }
   await epsonSyncTime(endpoint, login);
-  const readArchive = async () => {
+  const exportArchive = async () => {
     const announced = await epsonOperate(endpoint, "ArchiveExport", ADMINISTRATOR, EXPORT_TIMEOUT_MS);
     const tarExportSize = toNumberOrNull(announced.tarExportSize) ?? 0;
-    const archive = { tarExportSize, chunks: await readExportData(endpoint, tarExportSize, onProgress) };
-    const damage = await requireCompleteTar(archive).then(
-      () => null,
-      (error: unknown) => error,
-    );
+    const parts = await readExportData(endpoint, tarExportSize, onProgress);
+    const [reading] = await Promise.allSettled([readArchive({ parts, tarExportSize })]);
     // The TSE may forget its data only once they have arrived whole.
-    const input = { ...ADMINISTRATOR, deleteData: deleteData && !damage };
+    const input = { ...ADMINISTRATOR, deleteData: deleteData && reading.status === "fulfilled" };
     await epsonOperate(endpoint, "FinalizeExport", input, EXPORT_TIMEOUT_MS);
-    if (damage) throw damage;
-    return archive;
+    if (reading.status === "rejected") throw reading.reason;
+    return reading.value;
   };
-  return runAsAdmin(endpoint, adminPin, login.secretKey, readArchive, login.isAutomatic);
+  return runAsAdmin(endpoint, adminPin, login.secretKey, exportArchive, login.isAutomatic);
 }
 
 async function readExportData(
   endpoint: EpsonEndpoint,
   tarExportSize: number,
   onProgress?: (progress: TarExportProgress) => void,
-): Promise<string[]> {
-  const chunks: string[] = [];
+): Promise<Uint8Array[]> {
+  const parts: Uint8Array[] = [];
   for (let chunkIndex = 1; ; chunkIndex++) {
     const output = await epsonOperate(endpoint, "GetExportData", ADMINISTRATOR, EXPORT_TIMEOUT_MS);
     const data = toText(output.exportData);
-    if (data) chunks.push(data);
+    if (data) parts.push(base64ToBytes(data));
     onProgress?.({ chunkIndex, tarExportSize });
-    if (!data || output.exportStatus === "EXPORT_COMPLETE") return chunks;
+    if (!data || output.exportStatus === "EXPORT_COMPLETE") return parts;
   }
 }

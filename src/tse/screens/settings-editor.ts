@@ -1,6 +1,6 @@
 import { enqueueTseTarS3Backup } from "../../backup/service";
 import { t } from "../../i18n";
-import { downloadBase64ChunksFile } from "../../i18n/custom-files";
+import { downloadBytesFile } from "../../i18n/custom-files";
 import { getDeployment } from "../../platform/deployment";
 import { FILE_SAVE_CANCELLED } from "../../platform/settings-file";
 import { errorMessage, toRecord } from "../../platform/values";
@@ -14,7 +14,7 @@ import {
   type TseSettings,
   toTseHost,
 } from "../../storage/settings/tse";
-import { combineBase64Chunks } from "../archive";
+import type { TseArchive } from "../archive-reader";
 import { isValidTseBindPin, pairWithTseServer } from "../cloud/cloud-binding";
 import { formatBytes } from "../display-texts";
 import { explainTseFailure } from "../failure-texts";
@@ -302,13 +302,15 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
     await this.run(
       "epsonExportingTar",
       async () => {
-        const { tarExportSize, chunks } = await exportEpsonTseTar({ deleteData: false });
-        await backUpTar(chunks, tarExportSize);
+        const archive = await exportEpsonTseTar({ deleteData: false });
+        backUpTar(archive);
         const proposedName = `epson-tse-export-${new Date().toISOString().replace(/[:.]/g, "-")}.tar`;
-        const file = await downloadBase64ChunksFile(chunks, proposedName, "application/x-tar", { savePicker: true });
+        const file = await downloadBytesFile(archive.bytes, proposedName, "application/x-tar", {
+          savePicker: true,
+        });
         const name = file.fileName || proposedName;
         const location = file.savedToPublicDownloads ? `Downloads/${name}` : name;
-        const exported = t("tse.epsonTarExported", { size: formatBytes(tarExportSize) });
+        const exported = t("tse.epsonTarExported", { size: formatBytes(archive.bytes.length) });
         this.setState({ lastTarExportLocation: location, snackbar: `${exported} (${location})` });
       },
       (error) => {
@@ -335,13 +337,8 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
 }
 
 /** The user's own copy matters more: it neither waits for the backup nor fails with it. */
-async function backUpTar(chunks: string[], tarExportSize: number): Promise<void> {
-  const report = (error: unknown) => console.error("[TseSettingsForm] TSE archive not backed up:", error);
-  try {
-    const { base64, byteLength, sha256 } = await combineBase64Chunks(chunks);
-    const archive = { base64, byteLength: byteLength || tarExportSize, tarSha256: sha256, source: "epson" };
-    enqueueTseTarS3Backup(archive).catch(report);
-  } catch (error) {
-    report(error);
-  }
+function backUpTar(archive: TseArchive): void {
+  enqueueTseTarS3Backup({ ...archive, source: "epson" }).catch((error) =>
+    console.error("[TseSettingsForm] TSE archive not backed up:", error),
+  );
 }

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildTar } from "../../peers/tse/tar";
 import { resetTill } from "../sales/testing";
-import { bytesToBase64, sha256Bytes } from "../storage/bytes";
+import { sha256Bytes } from "../storage/bytes";
 import { type BoundTse, bindCloudTse, bindPrinterTse, openSignableReceipt, sell } from "../testing/tse-peers";
-import { requireCompleteTar } from "./archive";
+import { readArchive } from "./archive-reader";
 import { exportActiveTseTar } from "./service";
 
 let tse: BoundTse | undefined;
@@ -22,13 +22,12 @@ afterEach(async () => {
 test.each([
   ["cloud" as const, bindCloudTse],
   ["epson" as const, bindPrinterTse],
-])("the archive of a %s TSE arrives whole, in chunks that each have padding of their own", async (source, bind) => {
+])("the archive of a %s TSE arrives whole, from texts that each have padding of their own", async (source, bind) => {
   tse = await bind();
   for (let count = 0; count < 10; count++) await sell(await openSignableReceipt());
   const expected = tse.signing.exportTar();
   const archive = await exportActiveTseTar({ reconciliationId: 3 });
-  expect(archive.chunks.length).toBeGreaterThan(1);
-  expect(Buffer.from(archive.base64, "base64").equals(expected)).toBe(true);
+  expect(Buffer.compare(archive.bytes, expected)).toBe(0);
   expect(archive).toMatchObject({
     source,
     reconciliationId: 3,
@@ -44,14 +43,6 @@ const TAR = buildTar([
 ]);
 const END_MARKER_BYTES = 1024;
 
-function chunksOf(bytes: Uint8Array, size = 100): string[] {
-  const chunks: string[] = [];
-  for (let start = 0; start < bytes.length; start += size) {
-    chunks.push(bytesToBase64(bytes.subarray(start, start + size)));
-  }
-  return chunks;
-}
-
 test.each<[string, Uint8Array, number, string | null]>([
   ["a whole archive", TAR, 0, null],
   ["one without end marker but of the announced size", TAR.subarray(0, -END_MARKER_BYTES), TAR.length - 1024, null],
@@ -61,7 +52,23 @@ test.each<[string, Uint8Array, number, string | null]>([
   ["an error page", Buffer.from("<html>Bad gateway</html>".repeat(50)), 0, "no TAR"],
   ["nothing", new Uint8Array(), 5000, "no TAR"],
 ])("%s as an archive", async (_name, bytes, tarExportSize, complaint) => {
-  const check = requireCompleteTar({ chunks: chunksOf(bytes), tarExportSize });
-  if (complaint) await expect(check).rejects.toThrow(complaint);
-  else await expect(check).resolves.toBeUndefined();
+  const reading = readArchive({ parts: [bytes], tarExportSize });
+  if (complaint) await expect(reading).rejects.toThrow(complaint);
+  else expect(Buffer.compare((await reading).bytes, bytes)).toBe(0);
+});
+
+const [HALF, REST] = [TAR.subarray(0, 1001), TAR.subarray(1001)].map((part) => part.toString("base64"));
+const LINES = TAR.toString("base64").replace(/.{76}/g, "$&\r\n");
+
+test.each<[string, unknown]>([
+  ["parts, each with padding of its own", { chunks: [HALF, "", null, REST], tarExportSize: TAR.length }],
+  ["one text with line breaks", { state: 'a "quoted" \\', tarBase64: "", exportData: LINES }],
+  ["nothing but a text", TAR.toString("base64")],
+])("an answer with %s", async (_name, answer) => {
+  const json = JSON.stringify(answer);
+  for (const text of [json, json.replaceAll("/", "\\/")]) {
+    const { bytes } = await readArchive({ json: Buffer.from(text) });
+    expect(Buffer.compare(bytes, TAR)).toBe(0);
+  }
+  await expect(readArchive({ json: Buffer.from(json.slice(0, -20)) })).rejects.toThrow("no TAR");
 });
