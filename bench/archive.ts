@@ -42,11 +42,11 @@ export async function measureArchive() {
       return { size: (await exporting).byteLength, alone, meanwhile };
     }, binding);
     if (size !== archive.length) throw new Error(`Of ${archive.length} bytes ${size} arrived`);
+    const toRow = (step: string, { blockedMs, ...rest }: typeof alone) => ({ step, ...rest, longestMs: blockedMs });
     return [
-      { step: "Selling alone", ...alone, limitMs: BLOCK_LIMIT_MS },
+      toRow("Page blocked while it sells", alone),
       {
-        step: "Selling while 200 MB arrive",
-        ...meanwhile,
+        ...toRow("The same while 200 MB arrive", meanwhile),
         limitMs: BLOCK_LIMIT_MS,
         peakMemoryMb: await readPeakMemoryMb(page),
       },

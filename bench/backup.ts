@@ -45,14 +45,12 @@ export async function measureBackup() {
         await pause();
         const waiting = await timeSales(enough);
 
-        const base64 = btoa("x".repeat(archiveBytes));
+        const bytes = new Uint8Array(archiveBytes);
         let isQueued = false;
         const startMs = performance.now();
-        const queued = backupTill
-          .enqueueTseTarS3Backup({ base64, byteLength: archiveBytes, tarSha256: "known", source: "epson" })
-          .finally(() => {
-            isQueued = true;
-          });
+        const queued = backupTill.enqueueTseTarS3Backup({ bytes, tarSha256: "known", source: "epson" }).finally(() => {
+          isQueued = true;
+        });
         const archive = await timeSales(() => isQueued);
         await queued;
         return { quiet, waiting, archive, archiveMs: performance.now() - startMs };

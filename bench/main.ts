@@ -19,9 +19,10 @@ function round(value: unknown): unknown {
 
 /** A row with a limit says whether it was kept. */
 function mark(row: Record<string, unknown>): Record<string, unknown> {
-  const { p95Ms, limitMs } = row;
-  if (typeof p95Ms !== "number" || typeof limitMs !== "number") return row;
-  const isMissed = p95Ms > limitMs;
+  const { p95Ms, longestMs, limitMs } = row;
+  const measuredMs = p95Ms ?? longestMs;
+  if (typeof measuredMs !== "number" || typeof limitMs !== "number") return row;
+  const isMissed = measuredMs > limitMs;
   if (isMissed) process.exitCode = 1;
   return { ...row, kept: isMissed ? "NO" : "yes" };
 }
