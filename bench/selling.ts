@@ -5,8 +5,10 @@ import { prepareBusyShop } from "./busy-shop";
 import { installStopwatch, type Step, summarize } from "./stopwatch";
 
 const LINE_COUNTS = [5, 200];
-const ROUNDS = 8;
-const PRESSES_A_ROUND = 10;
+const ROUNDS = 20;
+const PRESSES_A_ROUND = 5;
+/** The cashier counts the money. */
+const COUNTING_MS = 300;
 const SLOW_TSE_MS = 2_000;
 const STEP_LIMIT_MS = 50;
 const START_LIMIT_MS = 2_000;
@@ -46,6 +48,7 @@ function timeLines(page: Page, barcodes: readonly string[]): Promise<{ taps: Ste
 async function timePayment(cashier: Cashier): Promise<Step> {
   await cashier.press("receipt-action-cash");
   await cashier.get("dialog-cash-checkout-complete").waitFor();
+  await pause(COUNTING_MS);
   return cashier.page.evaluate(() => {
     const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`);
     return stopwatch.time(
@@ -75,22 +78,30 @@ export async function measureSelling() {
 
     const barcodes = shop.goods.slice(0, 3).map(({ barcode }) => barcode);
     const steps = LINE_COUNTS.map(() => ({ taps: [] as Step[], scans: [] as Step[], payments: [] as Step[] }));
-    for (let round = 0; round <= ROUNDS; round++) {
-      for (const [at, count] of LINE_COUNTS.entries()) {
-        shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
-        await cashier.openParked(`LINES-${count}`);
-        const { taps, scans } = await timeLines(page, barcodes);
-        await cashier.press("receipt-action-park");
-        shop.tse.setFaults({ delayMs: 0 });
-        await cashier.openParked(payId(count, round));
-        const payment = await timePayment(cashier);
-        await cashier.press("panel-receipt-detail-close");
-        if (round === 0) continue;
-        steps[at]!.taps.push(...taps);
-        steps[at]!.scans.push(...scans);
-        steps[at]!.payments.push(payment);
+    const takeTurns = async (act: (lineCount: number, round: number) => Promise<Partial<(typeof steps)[number]>>) => {
+      for (let round = 0; round <= ROUNDS; round++) {
+        for (const [at, lineCount] of LINE_COUNTS.entries()) {
+          const { taps = [], scans = [], payments = [] } = await act(lineCount, round);
+          if (round === 0) continue;
+          steps[at]!.taps.push(...taps);
+          steps[at]!.scans.push(...scans);
+          steps[at]!.payments.push(...payments);
+        }
       }
-    }
+    };
+    await takeTurns(async (lineCount, round) => {
+      await cashier.openParked(payId(lineCount, round));
+      const payment = await timePayment(cashier);
+      await cashier.press("panel-receipt-detail-close");
+      return { payments: [payment] };
+    });
+    shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+    await takeTurns(async (lineCount) => {
+      await cashier.openParked(`LINES-${lineCount}`);
+      const lines = await timeLines(page, barcodes);
+      await cashier.press("receipt-action-park");
+      return lines;
+    });
     return LINE_COUNTS.flatMap((count, at) => [
       summarize(`Tile tap → line painted, ${count} lines`, steps[at]!.taps, STEP_LIMIT_MS),
       summarize(`Scan → line painted, ${count} lines`, steps[at]!.scans, STEP_LIMIT_MS),

@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, use, useLayoutEffect, useRef, useState } from "react";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { trimmedText } from "../platform/values";
 import { readProductUris } from "../sales/catalog/picture-uris";
@@ -7,6 +7,9 @@ import type { Receipt, ReceiptLine } from "../sales/types";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 import { detectReceiptLineFlash, type ReceiptLineFlash } from "./line-flash";
 import { ReceiptLineItem } from "./receipt-line-item";
+import { RowGroup } from "./row-group";
+
+const ROWS_IN_GROUP = 20;
 
 export interface ReceiptLinesProps {
   receipt: Receipt;
@@ -25,7 +28,6 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
   const [flash, setFlash] = useState<Partial<ReceiptLineFlash> & { token: number }>({ token: 0 });
   const shownReceipt = useRef(receipt);
   const scrollView = useRef<ScrollView>(null);
-  const rows = useRef<View>(null);
   const isEndWanted = useRef(false);
   // Here, not in the rows: one trip to the database for all of them.
   useState(() => preloadPictures(receipt.lines));
@@ -40,11 +42,13 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
     const index = lines.findIndex((line) => line.id === change?.lineId);
     if (change?.kind === "bump" && index < lines.length - 1) {
       isEndWanted.current = false;
-      const row = (rows.current as unknown as HTMLElement).children[index];
-      if (scrolls && row) {
+      if (scrolls) {
         const area = getArea(scrollView);
-        // With the frame, which lays out the rows anyway.
-        requestAnimationFrame(() => scrollToCentre(area, row));
+        // With the frame, which lays out the rows anyway; the flash has brought the row there by then.
+        requestAnimationFrame(() => {
+          const row = area.querySelector(`[data-testid="${CSS.escape(`receipt-line-${change.lineId}`)}"]`);
+          if (row) scrollToCentre(area, row);
+        });
       }
     } else if (change || lines.length > oldLines.length) isEndWanted.current = true;
     if (change) setFlash(({ token }) => ({ ...change, token: token + 1 }));
@@ -54,21 +58,30 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
   const content = (
     <>
       {heading}
-      <View ref={rows}>
-        {receipt.lines.map((line, index) => {
-          const isFlashing = line.id === flash.lineId;
-          return (
-            <ReceiptLineItem
-              key={line.id}
-              line={line}
-              index={index}
-              flashKind={isFlashing ? flash.kind : null}
-              flashToken={isFlashing ? flash.token : null}
-              onPress={onLinePress}
-            />
-          );
-        })}
-      </View>
+      {groupsOf(receipt.lines).map((lines, group) => (
+        <RowGroup
+          // biome-ignore lint/suspicious/noArrayIndexKey: a group is a stretch of the list, whatever it holds
+          key={group}
+          rowCount={lines.length}
+          isNeeded={group === 0 || lines.some(({ id }) => id === flash.lineId)}
+        >
+          {() =>
+            lines.map((line, index) => {
+              const isFlashing = line.id === flash.lineId;
+              return (
+                <ReceiptLineItem
+                  key={line.id}
+                  line={line}
+                  index={group * ROWS_IN_GROUP + index}
+                  flashKind={isFlashing ? flash.kind : null}
+                  flashToken={isFlashing ? flash.token : null}
+                  onPress={onLinePress}
+                />
+              );
+            })
+          }
+        </RowGroup>
+      ))}
       {receipt.lines.length === 0 && (
         <Text variant="bodyLarge" style={[styles.empty, { color: colors.onSurfaceVariant }]}>
           {t("receipt.emptyLines", "Tap products to add lines.")}
@@ -92,6 +105,11 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
       {content}
     </ScrollView>
   );
+}
+
+function groupsOf(lines: readonly ReceiptLine[]): ReceiptLine[][] {
+  const starts = Array.from({ length: Math.ceil(lines.length / ROWS_IN_GROUP) }, (_, group) => group * ROWS_IN_GROUP);
+  return starts.map((start) => lines.slice(start, start + ROWS_IN_GROUP));
 }
 
 function preloadPictures(lines: readonly ReceiptLine[]): void {
