@@ -174,8 +174,9 @@ export function saveReceiptTseFinish(id: string, finish?: object | null, context
   });
 }
 
-export function saveReceiptTseContext(id: string, context: object): Receipt | null {
-  return setReceiptColumns(id, { tse_context_json: JSON.stringify(context) });
+/** Between a customer's money and the signature: nothing is read back. */
+export function saveReceiptTseContext(id: string, context: object): void {
+  initDatabase().execute("UPDATE receipts SET tse_context_json = ? WHERE id = ?", [JSON.stringify(context), id]);
 }
 
 export function clearReceiptTseStart(id: string): Receipt | null {

@@ -195,7 +195,10 @@ export function completeReceiptContexts(): string[] {
   const completable = signed.filter(({ tseStart }) => tseStart && isPresentTse(tseStart));
   return completable.map(({ id, tseContext }) => {
     const context = { ...tseContext, publicKey, algorithm, timeFormat, signingTimeFormat };
-    withLateBackup(() => saveReceiptTseContext(id, context));
+    withLateBackup(() => {
+      saveReceiptTseContext(id, context);
+      return getReceipt(id);
+    });
     return id;
   });
 }
