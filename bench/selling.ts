@@ -19,11 +19,6 @@ const payId = (lineCount: number, round: number) => `PAY-${lineCount}-${round}`;
 function timeLines(page: Page, barcodes: readonly string[]): Promise<{ taps: Step[]; scans: Step[] }> {
   return page.evaluate(
     async ({ barcodes, presses }) => {
-      const scan = (code: string) => {
-        for (const key of [...code, "Enter"]) {
-          document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
-        }
-      };
       const getText = () => document.querySelector('[data-testid="receipt-panel"]')?.textContent;
       const times = async (act: (run: number) => void) => {
         const steps = [];
@@ -38,7 +33,7 @@ function timeLines(page: Page, barcodes: readonly string[]): Promise<{ taps: Ste
       return {
         taps: await times((run) => tiles[run % 2]!.click()),
         // Known goods count up, so that the receipt keeps its length.
-        scans: await times((run) => scan(barcodes[run % barcodes.length]!)),
+        scans: await times((run) => stopwatch.scan(barcodes[run % barcodes.length]!)),
       };
     },
     { barcodes, presses: PRESSES_A_ROUND },

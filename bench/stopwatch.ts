@@ -10,6 +10,8 @@ export interface Step {
 interface Stopwatch {
   /** `isDone` is for what answers later; it is asked with each frame. */
   time(act: () => void, isDone?: () => boolean): Promise<Step>;
+  /** As a hand scanner types. */
+  scan(code: string): void;
 }
 
 declare global {
@@ -39,6 +41,11 @@ export async function installStopwatch(page: Page): Promise<void> {
         while (!isDone());
         await untilPainted();
         return { scriptMs, paintedMs: performance.now() - startMs };
+      },
+      scan(code) {
+        for (const key of [...code, "Enter"]) {
+          document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+        }
       },
     };
   });

@@ -49,9 +49,10 @@ const startOther = async (shop: SyncShop) => {
 };
 const countPaths = (path: string, on = server) => on.requests.filter((request) => request.path.includes(path)).length;
 const getSync = () => store.getState().sync;
+const countRows = () => Promise.all([countCatalogProducts(), countCustomers(), countCatalogPictures()]);
 const untilComplete = (products = 120) =>
-  vi.waitFor(() => {
-    expect([countCatalogProducts(), countCustomers(), countCatalogPictures()]).toEqual([products, 1, 1]);
+  vi.waitFor(async () => {
+    expect(await countRows()).toEqual([products, 1, 1]);
     expect(getSync()).toMatchObject({ running: false, error: null, sse: { connected: true } });
   });
 const untilIdle = () => vi.waitFor(() => expect(getSync().running).toBe(false));
@@ -59,7 +60,8 @@ const untilIdle = () => vi.waitFor(() => expect(getSync().running).toBe(false));
 test("the shop arrives by itself, and so does a change", async () => {
   expect(sync.startSyncService()).toBe(true);
   await untilComplete();
-  expect(getSync().counts).toMatchObject({ products: 120, customers: 1, pictures: 1, pendingPictures: 0 });
+  const counts = { products: 120, customers: 1, pictures: 1, pendingPictures: 0 };
+  await vi.waitFor(() => expect(getSync().counts).toMatchObject(counts));
   server.shop.put("product", { _id: 7, name: "Dinkelbrot", price: 2 });
   server.shop.remove("product", 8);
   server.announce("product", "deletedEntity");
@@ -102,7 +104,7 @@ test("another company's server is blocked until somebody clears the catalog", as
   await vi.waitFor(() => expect(getSync().error).toMatch(/0ther.*[Ll]eeren/s));
   expect([isCompanyUuidBlocked(), getSync().polling, getSync().sse.connected]).toEqual([true, false, false]);
   await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
-  expect(countCatalogProducts()).toBe(120);
+  expect(await countCatalogProducts()).toBe(120);
 
   server.shop.companyUuid = expected.toUpperCase();
   expect(sync.startSyncService()).toBe(false);
@@ -114,7 +116,7 @@ test("another company's server is blocked until somebody clears the catalog", as
   await vi.waitFor(() => expect(isCompanyUuidBlocked()).toBe(true));
   const clearing = sync.clearCatalog();
   expect(sync.clearCatalog()).toBe(clearing);
-  expect(countCatalogProducts()).toBe(0);
+  expect(await countCatalogProducts()).toBe(0);
   await clearing;
   await untilComplete();
   expect(getSyncCompanyUuid()).toBe("0ther");
@@ -135,14 +137,14 @@ test("another shop of the same company replaces the goods of the old one", async
   pairWith(other);
   setSetting("syncboundhost", "old.example");
   sync.restartSyncService();
-  await vi.waitFor(() => expect([countCatalogProducts(), countCustomers()]).toEqual([1, 0]));
+  await vi.waitFor(async () => expect(await countRows()).toEqual([1, 0, 0]));
   expect(getBoundSyncShop()).toEqual({ host: "127.0.0.1", mandantId: "2" });
 
   // The same server may also begin to speak for another shop.
   other.shop.mandantId = "3";
   other.shop.put("product", { _id: 901, name: "Creme" });
   await sync.runSyncCycle();
-  await vi.waitFor(() => expect(countCatalogProducts()).toBe(2));
+  await vi.waitFor(async () => expect(await countCatalogProducts()).toBe(2));
   expect(getBoundSyncShop().mandantId).toBe("3");
 });
 
@@ -170,7 +172,7 @@ test("the last start or stop decides, also during a clear and after one that fai
   expect(sync.setSyncEnabled(false)).toBe(false);
   await clearing;
   await untilIdle();
-  expect([getSync().polling, getSync().sse.connected, countCatalogProducts()]).toEqual([false, false, 0]);
+  expect([getSync().polling, getSync().sse.connected, await countCatalogProducts()]).toEqual([false, false, 0]);
   expect(Object.values(getSyncCursors())).toEqual(["0", "0", "0", "0"]);
   expect(await sync.clearCatalog()).toEqual({ skipped: true, disabled: true });
 
@@ -186,9 +188,9 @@ test("the last start or stop decides, also during a clear and after one that fai
 test("a customer display fetches goods and pictures, but neither customers nor receipts", async () => {
   setSetting("customerdisplaymode", "1");
   sync.startSyncService();
-  await vi.waitFor(() => expect([countCatalogProducts(), countCatalogPictures()]).toEqual([120, 1]));
+  await vi.waitFor(async () => expect(await countRows()).toEqual([120, 0, 1]));
   server.announce("customer", "deletedEntity");
   await vi.waitFor(() => expect(countPaths("/deletedentity?")).toBe(1));
-  expect([countCustomers(), countPaths("/customer?"), countPaths("/order?")]).toEqual([0, 0, 0]);
+  expect([await countCustomers(), countPaths("/customer?"), countPaths("/order?")]).toEqual([0, 0, 0]);
   expect([...server.shop.terminals.values()].map(({ role }) => role)).toEqual(["customer_display"]);
 });

@@ -12,7 +12,13 @@ import {
 import { initWorker } from "./init-worker";
 import { syncLog } from "./log";
 import { startMachinery, stopMachinery, wipeSyncedShopData } from "./machinery";
-import { isAwaitingVerification, isSyncAllowed, setCompanyUuidVerified, setEngineStarted } from "./status";
+import {
+  isAwaitingVerification,
+  isSyncAllowed,
+  recountInBackground,
+  setCompanyUuidVerified,
+  setEngineStarted,
+} from "./status";
 import type { PassResult } from "./worker";
 
 export interface SyncStartOptions {
@@ -64,6 +70,7 @@ export class SyncEngine {
   restart(options?: SyncStartOptions): boolean {
     this.stop();
     setCompanyUuidVerified(false);
+    recountInBackground();
     return this.start(options);
   }
 

@@ -21,9 +21,9 @@ import {
 } from "./server-api";
 import {
   flushCatalogChanged,
-  invalidateTableCounts,
   isSyncAllowed,
   notifyCatalogChanged,
+  recountInBackground,
   type SyncWorkerName,
 } from "./status";
 import { CANCELLED, type PassResult, SyncWorker } from "./worker";
@@ -58,13 +58,12 @@ class PagingWorker<Row extends { readonly lastChanged?: unknown }> extends SyncW
       const write = toWrite(rows);
       const next = maxCursor(cursor, rows);
       await writeSyncedPage(write, [[cursorKey, next]]);
-      invalidateTableCounts();
       if (!isCurrent()) return CANCELLED;
       if (write.changed) {
         changed = true;
         notifyCatalogChanged();
         imageWorker.wake(`${this.name}-page`);
-      }
+      } else recountInBackground();
       if (rows.length < pageSize) break;
       // Asked again, the server would send the same rows for ever.
       if (!isCursorGreater(next, cursor))

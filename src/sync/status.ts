@@ -22,7 +22,6 @@ import {
   type SyncWorkerSnapshot,
   setSyncError,
 } from "../storage/app-store";
-import { onDatabaseReplaced } from "../storage/database-replaced";
 import { createListenerSet, type Listener } from "../storage/listeners";
 import {
   DEFAULT_MANDANT_ID,
@@ -35,6 +34,7 @@ import {
   isSyncConfigured,
   isSyncEnabled,
 } from "../storage/settings/sync";
+import { syncWarn } from "./log";
 
 /** What the parts of the sync tell of themselves, and its way into the app's store. */
 
@@ -59,6 +59,8 @@ const WORKER_NAMES: readonly SyncWorkerName[] = [
 /** Whose work brings the catalog up to date. */
 const CATALOG_WORKERS: readonly SyncWorkerName[] = ["init", "category", "product", "customer", "deleted"];
 const CATALOG_FLUSH_MS = 100;
+/** Each one draws the catalog anew: while a whole assortment pours in, more of them would hold up the cashier. */
+const CATALOG_FLUSH_PAUSE_MS = 500;
 
 const workers = new Map<SyncWorkerName, SyncWorkerSnapshot>();
 let sse: SseSnapshot = {
@@ -73,15 +75,24 @@ let sse: SseSnapshot = {
 };
 let isStarted = false;
 let isVerified = false;
-/** Counted when rows were stored: the status is published far more often. */
-let counts: SyncCounts | null = null;
+let counts: SyncCounts = { categories: 0, products: 0, customers: 0, pictures: 0, pendingPictures: 0 };
 
-/** For whoever stored rows or removed them. */
-export function invalidateTableCounts(): void {
-  counts = null;
+async function recountTables(): Promise<void> {
+  const [categories, products, customers, pictures, pendingPictures] = await Promise.all([
+    countCatalogCategories(),
+    countCatalogProducts(),
+    countCustomers(),
+    countCatalogPictures(),
+    getWorkerSnapshot("images").pendingCount ?? countEntitiesNeedingPictures(),
+  ]);
+  counts = { categories, products, customers, pictures, pendingPictures };
+  notifyStatusListeners();
 }
 
-onDatabaseReplaced(invalidateTableCounts);
+/** To be called when rows were stored or removed: the status is published far more often. */
+export function recountInBackground(): void {
+  recountTables().catch((error) => syncWarn("engine", "tables not counted", error));
+}
 
 export function isSyncAllowed(): boolean {
   return isSyncConfigured() && isSyncEnabled();
@@ -144,7 +155,6 @@ export function getAggregateStatus(): SyncStatus {
   const configured = isSyncConfigured();
   const times = [...catalog.map(({ lastOkAt }) => lastOkAt), sse.lastHeartbeatAt, sse.lastConnectedAt];
   const { at: _, ...lastInit } = getLastInitCounts();
-  counts ??= countTables();
   return {
     phase: running ? "syncing" : "idle",
     error:
@@ -165,16 +175,6 @@ export function getAggregateStatus(): SyncStatus {
     syncers,
     cursors: getSyncCursors(),
     counts: { ...counts, pendingPictures: images.pendingCount ?? (configured ? counts.pendingPictures : 0) },
-  };
-}
-
-function countTables(): SyncCounts {
-  return {
-    categories: countCatalogCategories(),
-    products: countCatalogProducts(),
-    customers: countCustomers(),
-    pictures: countCatalogPictures(),
-    pendingPictures: getWorkerSnapshot("images").pendingCount ?? countEntitiesNeedingPictures(),
   };
 }
 
@@ -214,18 +214,21 @@ export const onSyncUnauthorized = (listener: Listener<SyncUnauthorizedEvent>): (
 export const notifySyncUnauthorized = (event: SyncUnauthorizedEvent): void => unauthorized.notify(event);
 
 let flushTimer: ReturnType<typeof setTimeout> | undefined;
+let lastFlushAt = 0;
 
 /** Pages that arrive in quick succession redraw the catalog once. */
 export function notifyCatalogChanged(): void {
-  flushTimer ??= setTimeout(flushCatalogChanged, CATALOG_FLUSH_MS);
+  const pauseMs = lastFlushAt + CATALOG_FLUSH_PAUSE_MS - Date.now();
+  flushTimer ??= setTimeout(flushCatalogChanged, Math.max(CATALOG_FLUSH_MS, pauseMs));
 }
 
 export function flushCatalogChanged(): void {
   clearTimeout(flushTimer);
   flushTimer = undefined;
-  invalidateTableCounts();
+  lastFlushAt = Date.now();
   dispatchCatalogGeneration();
   notifyStatusListeners();
   catalogSynced.notify();
   catalogFlushed.notify();
+  recountInBackground();
 }

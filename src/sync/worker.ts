@@ -55,7 +55,7 @@ export abstract class SyncWorker {
   requestRun(): Promise<PassResult> {
     const started = this.passes.start();
     if (started) this.active = started;
-    else {
+    else if (!this.isRerunWanted) {
       this.isRerunWanted = true;
       this.publish();
     }

@@ -58,6 +58,9 @@ export interface CatalogState {
   searchResults: readonly CatalogProductItem[];
 }
 
+/** Longer than between two refreshes of a catalog whose pictures are just arriving. */
+const CALM_MS = 2_000;
+
 const keyOf = (path: readonly CatalogPathEntry[]) => path.at(-1)?.id ?? ROOT_KEY;
 
 /** Walks through the catalog and searches it. */
@@ -65,6 +68,7 @@ export class CatalogController {
   private layers: CatalogLayers = new Map();
   private previousLayers: CatalogLayers = new Map();
   private cancelPreload: (() => void) | undefined;
+  private lastRebuildAt = Number.NEGATIVE_INFINITY;
   private readonly listeners = createListenerSet<void>();
   private state: CatalogState = {
     path: [],
@@ -104,7 +108,20 @@ export class CatalogController {
     this.previousLayers = previous;
     this.setState({ layer, columns: getUiSettings().tileColumns, searchResults: results });
     this.reportVisibleImages();
-    this.preload();
+    this.preloadWhenCalm();
+  }
+
+  /** While the shop's goods pour in, whatever is read ahead is soon outdated, and reading it holds the cashier up. */
+  private preloadWhenCalm(): void {
+    const wasCalm = performance.now() - this.lastRebuildAt > CALM_MS;
+    this.lastRebuildAt = performance.now();
+    if (wasCalm) {
+      this.preload();
+      return;
+    }
+    this.stop();
+    const timer = setTimeout(() => this.preload(), CALM_MS);
+    this.cancelPreload = () => clearTimeout(timer);
   }
 
   private preload(): void {

@@ -2,7 +2,7 @@ import { trimmedText } from "../../platform/values";
 import type { CatalogProductItem } from "../types";
 import { toProductItems } from "./catalog-items";
 import { searchError, searchLog, searchWarn } from "./search-log";
-import { getSearchableProducts, type SearchableProduct } from "./search-rows";
+import { findProducts, getSearchableProducts, type SearchableProduct } from "./search-rows";
 
 export { searchError, searchLog, searchWarn } from "./search-log";
 export { prepareCatalogSearch } from "./search-rows";
@@ -29,7 +29,7 @@ export function searchCatalogProducts(query: string): CatalogProductItem[] {
     searchLog("skipped — no search terms", { query });
     return [];
   }
-  const products = readProducts("database query failed", { query, terms });
+  const products = readProducts(getSearchableProducts, "database query failed", { query, terms });
   if (products.length === 0) searchWarn("database returned 0 product rows", { query, terms });
   const matches = products.filter(({ haystack }) => hasAllTerms(haystack, terms)).map(({ row }) => row);
   searchLog("complete", {
@@ -47,8 +47,8 @@ export function searchCatalogProducts(query: string): CatalogProductItem[] {
 
 /** `value` is trimmed already; stored values may have blanks around them. */
 function queryProductsByExactField(column: "barcode" | "sku", value: string): CatalogProductItem[] {
-  const products = readProducts("barcode lookup failed", { column, value });
-  return toProductItems(products.filter(({ row }) => trimmedText(row[column]) === value).map(({ row }) => row));
+  const read = () => findProducts((row) => trimmedText(row[column]) === value);
+  return toProductItems(readProducts(read, "barcode lookup failed", { column, value }).map(({ row }) => row));
 }
 
 /** A barcode goes before an equal SKU of another product, and both before a search. */
@@ -62,9 +62,13 @@ export function findCatalogProductsByBarcode(code: string): CatalogProductItem[]
   return searchCatalogProducts(value);
 }
 
-function readProducts(failure: string, details: object): readonly SearchableProduct[] {
+function readProducts(
+  read: () => readonly SearchableProduct[],
+  failure: string,
+  details: object,
+): readonly SearchableProduct[] {
   try {
-    return getSearchableProducts();
+    return read();
   } catch (error) {
     searchError(failure, { ...details, error: error instanceof Error ? error.message : error });
     throw error;

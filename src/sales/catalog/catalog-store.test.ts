@@ -69,18 +69,20 @@ test("options keep their tax rate between the server's form and the stored one",
   ]);
 });
 
-test("a page of products is stored whole or not at all, the later record of one id wins, and none without id", () => {
+test("a page of products is stored whole or not at all, the later record of one id wins, and none without id", async () => {
   upsertProducts([{ _id: 1, name: "old" }, { name: "no id" }, { _id: 1, name: "new" }]);
-  expect(countCatalogProducts()).toBe(1);
+  expect(await countCatalogProducts()).toBe(1);
   expect(storedProduct().name).toBe("new");
   getDatabase().execute(
     "CREATE TEMP TRIGGER refuse BEFORE INSERT ON products WHEN new.name = 'bad' BEGIN SELECT raise(ABORT, 'refused'); END",
   );
   expect(() => upsertProducts([{ _id: 2 }, { _id: 3, name: "bad" }])).toThrow("refused");
-  expect(countCatalogProducts()).toBe(1);
+  expect(await countCatalogProducts()).toBe(1);
 });
 
-test("pictures go with their owner, and when the owner has none any more", () => {
+const countAll = () => Promise.all([countCatalogCategories(), countCatalogProducts(), countCatalogPictures()]);
+
+test("pictures go with their owner, and when the owner has none any more", async () => {
   const store = () => {
     upsertCategory({ _id: 1, name: "Drinks", imghash: "c" });
     upsertProducts([
@@ -93,13 +95,13 @@ test("pictures go with their owner, and when the owner has none any more", () =>
   };
   store();
   upsertProduct({ _id: 1, imghash: "changed" });
-  expect(countCatalogPictures()).toBe(3);
+  expect(await countCatalogPictures()).toBe(3);
   upsertProduct({ _id: 1 });
-  expect(countCatalogPictures()).toBe(2);
+  expect(await countCatalogPictures()).toBe(2);
   deleteProduct(2);
   deleteCategory("1");
-  expect([countCatalogCategories(), countCatalogProducts(), countCatalogPictures()]).toEqual([0, 1, 0]);
+  expect(await countAll()).toEqual([0, 1, 0]);
   store();
   clearCatalogTables();
-  expect([countCatalogCategories(), countCatalogProducts(), countCatalogPictures()]).toEqual([0, 0, 0]);
+  expect(await countAll()).toEqual([0, 0, 0]);
 });

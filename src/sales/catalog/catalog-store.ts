@@ -1,6 +1,6 @@
-import type { DatabaseConnection, SqlCommand } from "../../platform/sqlite";
+import type { SqlCommand } from "../../platform/sqlite";
 import { initDatabase, recreateCatalogTables } from "../../storage/database";
-import { TABLES } from "../../storage/schema-layout";
+import { TABLES, type TableName } from "../../storage/schema-layout";
 import { type SettingEntry, writeWithSettings } from "../../storage/settings-store";
 import type { SyncCategoryRow, SyncProductRow } from "../types";
 import { announceCatalogStored, type CatalogChange } from "./catalog-changes";
@@ -82,10 +82,12 @@ export function clearCatalogTables(): void {
   announceCatalogStored("all");
 }
 
-export const countCatalogCategories = () => countRows(initDatabase(), "categories");
-export const countCatalogProducts = () => countRows(initDatabase(), "products");
-export const countCatalogPictures = () => countRows(initDatabase(), "pictures");
+export const countCatalogCategories = (): Promise<number> => countRows("categories");
+export const countCatalogProducts = (): Promise<number> => countRows("products");
+export const countCatalogPictures = (): Promise<number> => countRows("pictures");
 
-function countRows(connection: DatabaseConnection, table: "categories" | "products" | "pictures"): number {
-  return Number(connection.execute(`SELECT count(*) AS count FROM ${table}`).rows.item(0)?.count);
+/** For information only, so the screen doesn't wait for it. */
+export async function countRows(table: TableName): Promise<number> {
+  const { rows } = await initDatabase().executeAsync(`SELECT count(*) AS count FROM ${table}`);
+  return Number(rows.item(0)?.count);
 }

@@ -3,7 +3,7 @@ import { clearCustomersTable, countCustomers, listCustomers, upsertCustomer, ups
 
 beforeEach(clearCustomersTable);
 
-test("customers are stored under the server's id, listed by name, and replaced", () => {
+test("customers are stored under the server's id, listed by name, and replaced", async () => {
   upsertCustomers([
     { customerNumber: 1001, lastname: " Zander ", name: "ignored" },
     { _id: " 7 ", number: " K7 ", name: "adler", firstname: "Bo" },
@@ -22,8 +22,8 @@ test("customers are stored under the server's id, listed by name, and replaced",
   });
   expect(listCustomers()[2]?.number).toBe("K7");
   upsertCustomer({ _id: 8, name: "Berg" });
-  expect(countCustomers()).toBe(3);
+  expect(await countCustomers()).toBe(3);
   expect(listCustomers()[0]).toMatchObject({ id: "8", name: "Berg", firstname: "" });
   clearCustomersTable();
-  expect([countCustomers(), listCustomers()]).toEqual([0, []]);
+  expect([await countCustomers(), listCustomers()]).toEqual([0, []]);
 });

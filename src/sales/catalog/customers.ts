@@ -1,6 +1,6 @@
 import { initDatabase } from "../../storage/database";
 import type { Customer, SyncCustomerRow } from "../types";
-import type { CatalogWrite } from "./catalog-store";
+import { type CatalogWrite, countRows } from "./catalog-store";
 import { toCustomerRecord } from "./sync-rows";
 import { createUpsert } from "./upsert";
 
@@ -29,9 +29,7 @@ export function listCustomers(): Customer[] {
   return initDatabase().execute(`${SELECT} ORDER BY name, firstname`).rows._array as unknown as Customer[];
 }
 
-export function countCustomers(): number {
-  return Number(initDatabase().execute("SELECT count(*) AS count FROM customer").rows.item(0)?.count);
-}
+export const countCustomers = (): Promise<number> => countRows("customer");
 
 export function clearCustomersTable(): void {
   initDatabase().execute("DELETE FROM customer");

@@ -26,21 +26,21 @@ function toUpsert({ imghash, productId, categoryId, dataBase64, mime }: PictureU
   };
 }
 
-function announcePicture({ rows }: QueryResult, { productId }: PictureUpsert): void {
+function announcePicture({ rows }: QueryResult): void {
   forgetPicture(Number(rows.item(0)?.id));
-  announceCatalogStored(productId ? [String(productId)] : []);
+  announceCatalogStored([]);
 }
 
 /** Fails when the owner isn't stored. */
 export function upsertPicture(picture: PictureUpsert): void {
   const command = toUpsert(picture);
-  if (command) announcePicture(initDatabase().execute(command.sql, command.params), picture);
+  if (command) announcePicture(initDatabase().execute(command.sql, command.params));
 }
 
 /** The same while the screen stays free. */
 export async function storePicture(picture: PictureUpsert): Promise<void> {
   const command = toUpsert(picture);
-  if (command) announcePicture(await initDatabase().executeAsync(command.sql, command.params), picture);
+  if (command) announcePicture(await initDatabase().executeAsync(command.sql, command.params));
 }
 
 const selectNeeds = (kind: CatalogPictureNeed["kind"], table: string) =>
@@ -54,8 +54,9 @@ export async function listEntitiesNeedingPictures(): Promise<CatalogPictureNeed[
   return (await initDatabase().executeAsync(NEEDS)).rows._array as unknown as CatalogPictureNeed[];
 }
 
-export function countEntitiesNeedingPictures(): number {
-  return Number(initDatabase().execute(`SELECT count(*) AS count FROM (${NEEDS})`).rows.item(0)?.count);
+export async function countEntitiesNeedingPictures(): Promise<number> {
+  const { rows } = await initDatabase().executeAsync(`SELECT count(*) AS count FROM (${NEEDS})`);
+  return Number(rows.item(0)?.count);
 }
 
 /** Removes pictures whose owner is gone or has no picture or another one; answers how many. */

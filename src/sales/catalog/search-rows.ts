@@ -63,6 +63,15 @@ export function getSearchableProducts(): readonly SearchableProduct[] {
   return sorted;
 }
 
+/** For the few that a scan may mean: while the shop syncs, putting all of them in order would hold up each scan. */
+export function findProducts(isWanted: (row: SqlRow) => boolean): readonly SearchableProduct[] {
+  readOutdated(Number.POSITIVE_INFINITY);
+  if (sorted) return sorted.filter(({ row }) => isWanted(row));
+  const found = [...products.values()].filter(({ row }) => isWanted(row)).sort(byName);
+  if (found.length > 0) addVariantStatistics(found);
+  return found;
+}
+
 function listOutdated(): Set<string> {
   if (outdated === "all") {
     // By name, so that the map is nearly in order and sorting it again takes no time.
@@ -94,19 +103,15 @@ function byName(a: SearchableProduct, b: SearchableProduct): number {
   return a.name < b.name ? -1 : Number(a.name > b.name);
 }
 
-function addVariantStatistics(all: readonly SearchableProduct[]): void {
-  const prices = new Map<string, number[]>();
-  for (const { row } of all) {
-    if (!isVariant(row)) continue;
-    const parentId = asText(row.parent);
-    const siblings = prices.get(parentId);
-    if (siblings) siblings.push(toNumber(row.price));
-    else prices.set(parentId, [toNumber(row.price)]);
+function addVariantStatistics(parents: readonly SearchableProduct[]): void {
+  const pricesOf = new Map(parents.map(({ row }) => [asText(row.id), [] as number[]]));
+  for (const { row } of products.values()) {
+    if (isVariant(row)) pricesOf.get(asText(row.parent))?.push(toNumber(row.price));
   }
-  for (const { row } of all) {
-    const variants = prices.get(asText(row.id));
-    row.variant_count = variants?.length ?? 0;
-    row.variant_min_price = variants ? Math.min(...variants) : null;
-    row.variant_max_price = variants ? Math.max(...variants) : null;
+  for (const { row } of parents) {
+    const prices = pricesOf.get(asText(row.id))!;
+    row.variant_count = prices.length;
+    row.variant_min_price = prices.length > 0 ? Math.min(...prices) : null;
+    row.variant_max_price = prices.length > 0 ? Math.max(...prices) : null;
   }
 }
