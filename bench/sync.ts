@@ -3,10 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { chromium } from "playwright-core";
-import { startTill } from "../e2e/harness/till";
+import { startShop } from "../e2e/harness/shop";
 import { createBakeryCatalog, createLargeCatalog } from "../peers/bakery/catalog";
-import { startCloudTse } from "../peers/cloud-tse";
-import { fillDemoSettings } from "../peers/demo";
 import { SyncShop } from "../peers/sync/shop";
 import { startSyncServer } from "../peers/sync-server";
 import { openTillFolder } from "../peers/till-folder";
@@ -40,24 +38,13 @@ async function timePlainRows(folder: string): Promise<number> {
 /** A chain's whole assortment arrives while the cashier sells. */
 export async function measureSync() {
   const plainFolder = mkdtempSync(join(tmpdir(), "kolvani-plain-"));
-  const dataFolder = mkdtempSync(join(tmpdir(), "kolvani-sync-"));
   const plainMs = await timePlainRows(plainFolder);
+  rmSync(plainFolder, { recursive: true });
   const shop = new SyncShop({ catalog: first });
-  const [server, tse] = [await startSyncServer({ shop }), await startCloudTse()];
-  const { hostname: synchost, port: syncport } = new URL(server.url);
-  const syncauthtoken = shop.addTerminal("Kasse").token;
-  await fillDemoSettings(dataFolder, {
-    syncSettings: { synchost, syncport, synccert: server.caCertificate, syncauthtoken },
-  });
-  const deployment = {
-    tseCaCertificate: tse.caCertificate,
-    demoTseServerHost: "127.0.0.1",
-    demoTseServerPort: new URL(tse.url).port,
-    demoTseBindPin: tse.bindPin,
-  };
+  const server = await startSyncServer({ shop });
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
-  const till = await startTill({ browser, dataFolder, deployment });
-  const file = new Database(join(dataFolder, DB_NAME), { readonly: true });
+  const { till, close } = await startShop({ browser, syncServer: server });
+  const file = new Database(join(till.dataFolder, DB_NAME), { readonly: true });
   const count = (table: string) => Number(file.prepare(`SELECT count(*) FROM ${table}`).pluck().get());
   const untilStored = async (table: string, rows: number) => {
     while (count(table) < rows) await till.page.waitForTimeout(20);
@@ -111,9 +98,8 @@ export async function measureSync() {
     ];
   } finally {
     file.close();
-    await till.close();
+    await close();
     await browser.close();
-    await Promise.all([server.close(), tse.close()]);
-    for (const folder of [plainFolder, dataFolder]) rmSync(folder, { recursive: true, force: true });
+    await server.close();
   }
 }

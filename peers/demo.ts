@@ -90,14 +90,10 @@ const DEMO_PEERS: DemoPeer[] = [
       const shop = createDemoShop(productCount);
       const peer = await startSyncServer({ port, shop });
       // Both the certificate and the token are new at each start.
-      const syncSettings = {
-        synchost: "127.0.0.1",
-        syncport: String(port),
-        synccert: peer.caCertificate,
-        syncauthtoken: shop.addTerminal("Demo").token,
-        syncmandantid: shop.mandantId,
+      return {
+        peer: { name: `${peer.name} (pairing code ${shop.pairingCode})`, url: peer.url },
+        syncSettings: peer.pairTill("Demo"),
       };
-      return { peer: { name: `${peer.name} (pairing code ${shop.pairingCode})`, url: peer.url }, syncSettings };
     },
   },
   {

@@ -1,6 +1,7 @@
 import type { ServerResponse } from "node:http";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseJson, toRecord } from "../src/platform/values";
+import type { SyncSettings } from "../src/storage/settings/sync";
 import { createServerIdentity, type ServerIdentity } from "./certificates";
 import { type Peer, type PeerAnswer, type ReceivedRequest, startPeer } from "./peer";
 import { findOrderFault, hasMembers } from "./sync/order-form";
@@ -35,9 +36,12 @@ export interface SyncMishap {
 export interface SyncServerPeer extends Peer {
   shop: SyncShop;
   relay: Relay;
+  identity: ServerIdentity;
   caCertificate: string;
   /** Requests that a real server would have refused. */
   faults: string[];
+  /** Those of a till that has just been paired. */
+  pairTill(name?: string): SyncSettings;
   misbehave(mishap: SyncMishap): void;
   /** Works as before from now on. */
   behave(): void;
@@ -233,8 +237,19 @@ export async function startSyncServer(options: SyncServerOptions = {}): Promise<
     ...peer,
     shop,
     relay,
+    identity,
     caCertificate: identity.caCertificate,
     faults,
+    pairTill(name = "Kasse 1") {
+      const { hostname, port } = new URL(peer.url);
+      return {
+        synchost: hostname,
+        syncport: port,
+        synccert: identity.caCertificate,
+        syncauthtoken: shop.addTerminal(name).token,
+        syncmandantid: shop.mandantId,
+      };
+    },
     misbehave: (how) => void mishaps.push({ on: how.on, times: how.times ?? 1, how }),
     behave() {
       mishaps = [];

@@ -3,6 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { seedBakery } from "../../peers/bakery/seed";
 import { type CloudTsePeer, startCloudTse } from "../../peers/cloud-tse";
+import { fillDemoSettings } from "../../peers/demo";
+import type { SyncServerPeer } from "../../peers/sync-server";
 import { startTill, type Till, type TillOptions } from "./till";
 
 export interface Shop {
@@ -13,11 +15,18 @@ export interface Shop {
   close(): Promise<void>;
 }
 
+export interface ShopOptions extends TillOptions {
+  productCount?: number;
+  /** The till is paired with it and gets its goods from there. */
+  syncServer?: SyncServerPeer;
+}
+
 /** A till ready for the first customer: a bakery's goods, and a cloud TSE that it is bound to. */
-export async function startShop(options: TillOptions & { productCount?: number } = {}): Promise<Shop> {
-  const { productCount, ...tillOptions } = options;
+export async function startShop(options: ShopOptions = {}): Promise<Shop> {
+  const { productCount, syncServer, ...tillOptions } = options;
   const dataFolder = mkdtempSync(join(tmpdir(), "kolvani-shop-"));
-  await seedBakery(dataFolder, productCount);
+  if (syncServer) await fillDemoSettings(dataFolder, { syncSettings: syncServer.pairTill() });
+  else await seedBakery(dataFolder, productCount);
   const tse = await startCloudTse();
   const { hostname, port } = new URL(tse.url);
   const deployment = {

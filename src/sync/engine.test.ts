@@ -6,9 +6,15 @@ import { countCatalogPictures, countCatalogProducts } from "../sales/catalog/cat
 import { countCustomers } from "../sales/catalog/customers";
 import { store } from "../storage/app-store";
 import { resetLocalDatabase } from "../storage/database-reset";
-import { getBoundSyncShop, getSyncCompanyUuid, getSyncCursors, isCompanyUuidBlocked } from "../storage/settings/sync";
+import {
+  getBoundSyncShop,
+  getSyncCompanyUuid,
+  getSyncCursors,
+  isCompanyUuidBlocked,
+  saveSyncSettings,
+} from "../storage/settings/sync";
 import { setSetting } from "../storage/settings-store";
-import { pairWith, startPairedServer } from "../testing/sync-peer";
+import { startPairedServer } from "../testing/sync-peer";
 import { INIT_POLL_MS } from "./init-worker";
 import * as sync from "./service";
 
@@ -134,7 +140,7 @@ test("another shop of the same company replaces the goods of the old one", async
       mandantId: "2",
     }),
   );
-  pairWith(other);
+  saveSyncSettings(other.pairTill());
   setSetting("syncboundhost", "old.example");
   sync.restartSyncService();
   await vi.waitFor(async () => expect(await countRows()).toEqual([1, 0, 0]));
@@ -157,7 +163,7 @@ test("the late answer of the old server binds and wipes nothing", async () => {
   const late = sync.runSyncCycle();
   const other = await startOther(createShop());
   other.shop.companyUuid = companyUuid;
-  pairWith(other);
+  saveSyncSettings(other.pairTill());
   sync.restartSyncService();
   expect(await late).toMatchObject({ cancelled: true });
   await untilComplete();

@@ -7,17 +7,6 @@ import { saveSyncSettings } from "../storage/settings/sync";
 export async function startPairedServer(options?: SyncServerOptions): Promise<SyncServerPeer> {
   const server = await startSyncServer(options);
   installPlatform({ ...getPlatform(), https });
-  pairWith(server);
+  saveSyncSettings(server.pairTill());
   return server;
-}
-
-export function pairWith(server: SyncServerPeer): void {
-  const { hostname, port } = new URL(server.url);
-  saveSyncSettings({
-    synchost: hostname,
-    syncport: port,
-    synccert: server.caCertificate,
-    syncauthtoken: server.shop.addTerminal("Kasse 1").token,
-    syncmandantid: server.shop.mandantId,
-  });
 }
