@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { SumUpTransaction } from "../payments/transaction-store";
 import type { Receipt } from "../sales/types";
 import { SECRET_SETTING_KEYS } from "../storage/settings-keys";
 import {
@@ -81,7 +82,7 @@ test("a receipt's document holds the receipt without pictures, its signature and
   expect(document.tse).toMatchObject({ qrString: expect.stringMatching(/^V0;Kasse 1;/), error: null });
   expect(document.receipt.lines).toEqual([expect.not.objectContaining({ imageUri: expect.anything() })]);
 
-  const cardPayment = { transactionCode: "T1", cardType: "VISA", cardLast4: "1234", entryMode: "" };
+  const cardPayment = { id: "1", transactionCode: "T1", raw: { status: "SUCCESSFUL" } } as unknown as SumUpTransaction;
   const full = buildReceiptBackupPayload({ receipt: receiptWith(), backedUpAt, cardPayment, reason: "why" });
   expect(JSON.parse(full.body)).toMatchObject({
     reason: "why",

@@ -1,4 +1,4 @@
-import type { CardPaymentDetails } from "../payments/card-details";
+import type { SumUpTransaction } from "../payments/transaction-store";
 import { cashMovementOf } from "../sales/cash-movement-lines";
 import { toNumber } from "../sales/money";
 import type { Receipt, ReceiptLine, Reconciliation, ReconciliationReport } from "../sales/types";
@@ -31,7 +31,7 @@ interface Surroundings {
 
 export interface ReceiptBackupInput extends Surroundings {
   receipt: Receipt;
-  cardPayment?: CardPaymentDetails | null;
+  cardPayment?: SumUpTransaction | null;
   baseInfo?: Partial<BaseInfoSettings> | null;
   tseSettings?: Partial<TseSettings> | null;
   reason?: string;

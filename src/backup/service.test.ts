@@ -14,7 +14,9 @@ import { resetLocalDatabase } from "../storage/database-reset";
 import { defineServices } from "../storage/services";
 import { saveBaseInfoSettings } from "../storage/settings/base-info";
 import { setCustomerDisplayMode } from "../storage/settings/customer-display";
+import { getSetting, S3_BACKUP_KEYS, setSetting } from "../storage/settings-store";
 import { setUpBucket, startBackupBucket } from "../testing/s3-peer";
+import { CREDENTIAL_SETTING_KEYS } from "./documents";
 import {
   enqueueReceiptS3Backup,
   enqueueReconciliationS3Backup,
@@ -106,6 +108,22 @@ describe("a sale", () => {
     log.mockRestore();
     await expect.poll(() => documentsOf("receipt"), SLOW).toMatchObject([{ receipt: { id } }]);
     expect(getS3BackupStatus().lastError).toBeNull();
+  });
+
+  test("is paid although the disk has no room for its backup", async () => {
+    const receipt = openReceiptWith(...Array.from({ length: 300 }, (_, line) => ({ name: `Tee ${line}` })));
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    const setRoom = (pages: number) => getDatabase().execute(`PRAGMA max_page_count = ${pages}`);
+    // Enough for the receipt, not for its far longer document.
+    getDatabase().execute("VACUUM");
+    const [{ page_count: pages } = {}] = getDatabase().execute("PRAGMA page_count").rows._array;
+    setRoom(Number(pages) + 12);
+    expect(payCash(receipt).status).toBe("paid");
+    setRoom(1e6);
+    expect(getReceipt(receipt.id)?.status).toBe("paid");
+    expect(countOpen()).toBe(0);
+    expect(getS3BackupStatus().lastError).toContain("full");
+    log.mockRestore();
   });
 
   test("that is undone takes its backup along", () => {
@@ -205,6 +223,22 @@ describe("the queue", () => {
     file.mockRestore();
     defineServices([]);
   });
+});
+
+test("nothing with which the till logs in anywhere reaches the bucket", async () => {
+  const secrets = [...CREDENTIAL_SETTING_KEYS].filter((key) => key !== S3_BACKUP_KEYS.secretKey);
+  const before = secrets.map((key) => [key, getSetting(key)] as const);
+  for (const key of secrets) setSetting(key, `secret-${key}`);
+  payCash(openReceiptWith({}));
+  await enqueueReconciliationS3Backup(await createReconciliation());
+  await enqueueTseTarS3Backup({ base64: "AAAA", source: "cloud" });
+  enqueueSettingsS3Backup();
+  await untilEmpty();
+  const content = [...bucket.objects.values()].map(({ bytes }) => bytes.toString()).join();
+  expect(bucket.objects.size).toBe(5);
+  expect(content).not.toMatch(/secret-/);
+  expect(content).not.toContain(bucket.secretKey);
+  for (const [key, value] of before) setSetting(key, value);
 });
 
 describe("large content", () => {

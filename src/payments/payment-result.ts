@@ -84,9 +84,8 @@ export async function applyPaid(
   }
   const transaction = getSumUpTransaction(attempt.id);
   if (!transaction) throw new CheckoutSupersededError("The payment is not in this database");
-  const paid = finalizeReceipt({ id: receiptId });
+  finalizeReceipt({ id: receiptId });
   timer?.log("[SumUp] Receipt finalized");
-  services.enqueueReceiptS3Backup(paid);
   void services.requestOrderSync().catch(() => {});
   return {
     receiptId,

@@ -1,9 +1,11 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { getDatabase } from "../storage/database";
 import { getSetting, setSetting, TSE_KEYS } from "../storage/settings-store";
 import { receiptWriteArgs } from "./line-operations";
 import * as lifecycle from "./receipt-lifecycle";
 import { getReceipt } from "./receipt-queries";
 import { formatReceiptId, ReceiptNotMutableError, TseNotPairedError } from "./receipt-rows";
+import { registerSalesServices } from "./services";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
 import type { Receipt, ReceiptStatus } from "./types";
 
@@ -99,4 +101,17 @@ test.each([
     cashChange,
     total: Math.round(total * 100) / 100,
   });
+});
+
+test("a backup for which the disk has no room doesn't undo the sale", () => {
+  const receipt = openReceiptWith({});
+  const backedUp: unknown[] = [];
+  registerSalesServices({
+    enqueueReceiptS3Backup({ status }) {
+      // As SQLite does by itself on a full disk.
+      if (backedUp.push(status) === 1) getDatabase().execute("ROLLBACK");
+    },
+  });
+  expect(payCash(receipt)).toEqual(getReceipt(receipt.id));
+  expect([getReceipt(receipt.id)?.status, backedUp]).toEqual(["paid", ["paid", "paid"]]);
 });

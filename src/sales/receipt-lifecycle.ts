@@ -68,16 +68,29 @@ function changeReceipt(
   return changed;
 }
 
-/** A power cut between a sale and its backup would keep the receipt out of the bucket for ever. */
+/**
+ * A power cut between a sale and its backup would keep the receipt out of the bucket for ever, so both are stored
+ * together. Where there is no room for both, the sale counts: the customer has paid.
+ */
 function completeReceipt(
   id: string,
   statuses: readonly ReceiptStatus[],
   changes: Changes & { status: "paid" | "cancelled" },
   backup: ReceiptBackupOptions = {},
 ): Receipt {
-  return runInTransaction(() =>
-    changeReceipt(id, statuses, changes, (receipt) => getSalesServices().enqueueReceiptS3Backup(receipt, backup)),
-  );
+  const backUp = (receipt: Receipt) => getSalesServices().enqueueReceiptS3Backup(receipt, backup);
+  let hasRoom = false;
+  try {
+    return runInTransaction(() =>
+      changeReceipt(id, statuses, changes, (receipt) => {
+        hasRoom = true;
+        backUp(receipt);
+      }),
+    );
+  } catch (error) {
+    if (!hasRoom) throw error;
+    return changeReceipt(id, statuses, changes, backUp);
+  }
 }
 
 function paidReceiptOrRefuse(id: string): Receipt {
