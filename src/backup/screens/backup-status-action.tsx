@@ -1,5 +1,5 @@
 import { type ReactNode, use, useEffect, useState } from "react";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { formatDateTime } from "../../i18n/format";
 import { LocaleContext } from "../../i18n/providers";
 import { ErrorText } from "../../shell/widgets/error-text";
@@ -97,9 +97,7 @@ function Queue({ status }: { status: S3BackupStatus }) {
       <Heading color={status.openCount > 0 ? colors.error : undefined}>
         {t("importExport.s3QueueTitle", { count: status.openCount })}
       </Heading>
-      <ScrollView style={styles.queue} {...(status.openCount > 0 && { tabIndex: 0 })}>
-        <QueueList status={status} maxErrorLines={2} />
-      </ScrollView>
+      <QueueList status={status} maxHeight={220} maxErrorLines={2} />
     </View>
   );
 }
@@ -117,6 +115,5 @@ const styles = StyleSheet.create({
   column: { gap: 6 },
   bold: { fontWeight: "bold" },
   mono: { fontFamily: "monospace", overflowWrap: "anywhere" } as object,
-  queue: { maxHeight: 220 },
   footer: { flexDirection: "row", justifyContent: "flex-end" },
 });

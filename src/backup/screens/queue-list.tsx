@@ -1,5 +1,5 @@
 import { use } from "react";
-import { StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { Text, useAppTheme } from "../../shell/widgets/kit";
 import { explainBackupFailure } from "../failure-texts";
@@ -7,20 +7,21 @@ import type { S3BackupQueueItem, S3BackupStatus } from "../service";
 
 export interface QueueListProps {
   status: S3BackupStatus;
+  maxHeight: number;
   maxErrorLines: number;
 }
 
 /** What still waits for its upload, or why nothing does. */
-export function QueueList({ status: { items, configured }, maxErrorLines }: QueueListProps) {
+export function QueueList({ status: { items, configured }, maxHeight, maxErrorLines }: QueueListProps) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   if (items.length > 0) {
     return (
-      <View style={styles.list}>
+      <ScrollView style={{ maxHeight }} contentContainerStyle={styles.list} {...{ tabIndex: 0 }}>
         {items.map((item) => (
           <QueueItem key={item.id} item={item} maxErrorLines={maxErrorLines} />
         ))}
-      </View>
+      </ScrollView>
     );
   }
   return (

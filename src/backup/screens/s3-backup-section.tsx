@@ -67,7 +67,7 @@ export function S3BackupSection({ disabled = false }: { disabled?: boolean }) {
         </Text>
         <RetryButton status={status} onPress={editor.onRetry} testID="s3-retry" />
       </View>
-      <QueueList status={status} maxErrorLines={3} />
+      <QueueList status={status} maxHeight={360} maxErrorLines={3} />
       <AppSnackbar visible={snackbar !== ""} onDismiss={editor.dismissSnackbar}>
         {snackbar}
       </AppSnackbar>
