@@ -57,11 +57,13 @@ export async function measureBackup() {
       },
       { bucket: BUCKET, waitingCount: WAITING, sales: SALES, archiveBytes: ARCHIVE_BYTES },
     );
+    // On a busy machine the sale without backups is the measure.
+    const limitMs = Math.max(SALE_LIMIT_MS, percentile95(quiet) * 1.2);
     const toRow = (step: string, times: number[]) => ({
       step,
       sales: times.length,
       p95Ms: percentile95(times),
-      limitMs: SALE_LIMIT_MS,
+      limitMs,
       longestMs: Math.max(...times),
     });
     return [

@@ -231,7 +231,7 @@ test("nothing with which the till logs in anywhere reaches the bucket", async ()
   for (const key of secrets) setSetting(key, `secret-${key}`);
   payCash(openReceiptWith({}));
   await enqueueReconciliationS3Backup(await createReconciliation());
-  await enqueueTseTarS3Backup({ base64: "AAAA", source: "cloud" });
+  await enqueueTseTarS3Backup({ bytes: new Uint8Array(3), tarSha256: "", source: "cloud" });
   enqueueSettingsS3Backup();
   await untilEmpty();
   const content = [...bucket.objects.values()].map(({ bytes }) => bytes.toString()).join();
