@@ -5,6 +5,7 @@ import { hasDisplay, openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
 import { hostModules, tseSessions } from "./modules";
 import { reportHostError } from "./modules/crash-report-url";
+import { createDatabaseBackup } from "./modules/database-backup";
 import { createStoredUpload } from "./modules/stored-upload";
 import { parseStartOptions, type StartOptions, USAGE } from "./options";
 import { type RunningHost, startHost } from "./server";
@@ -15,7 +16,11 @@ const PARENT_CHECK_MS = 1_000;
 
 async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
   const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
-  const modules = { ...hostModules, StoredUpload: createStoredUpload(dataFolder) };
+  const modules = {
+    ...hostModules,
+    StoredUpload: createStoredUpload(dataFolder),
+    DatabaseBackup: createDatabaseBackup(dataFolder),
+  };
   const options = { dataFolder, deployment, pageFolder, modules };
   try {
     return await startHost({ ...options, port: port ?? USUAL_PORT });

@@ -41,6 +41,7 @@ async function buildHost() {
         input: {
           main: "host/main.ts",
           thread: "host/database/thread.ts",
+          copies: "host/database/copies-thread.ts",
           peers: "peers/demo.ts",
         },
         output: { entryFileNames: "[name].js" },

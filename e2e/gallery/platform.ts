@@ -31,7 +31,7 @@ export async function installGalleryPlatform(): Promise<void> {
   };
   const refuse = () => Promise.reject(new Error("No network in the gallery"));
   installPlatform({
-    sqlite: { open, location: "", copyFile: refuse, setFileAside: refuse },
+    sqlite: { open, location: "", copyFile: refuse, setFileAside: refuse, replaceFile: refuse },
     https: { request: refuse, stream: refuse },
     modules: {},
   });

@@ -3,6 +3,7 @@ import {
   copyFileSync,
   existsSync,
   fsyncSync,
+  linkSync,
   openSync,
   renameSync,
   rmSync,
@@ -10,6 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join, parse } from "node:path";
+import Database from "better-sqlite3";
 import { createCodedError } from "../../src/platform/channel/codec";
 import { CHANNEL_ERRORS } from "../../src/platform/channel/errors";
 import type { SqliteDatabase } from "../../src/platform/channel/statements";
@@ -63,6 +65,57 @@ export function setDatabaseFileAside(folder: string, name: string): string {
   for (const part of PARTS) if (existsSync(path + part)) renameSync(path + part, aside + part);
   rmSync(usedMark(path), { force: true });
   return aside;
+}
+
+/** Where a database waits that is to take another one's place. */
+export const toImportName = (name: string) => name.replace(/\.db$/, "-import.db");
+
+/**
+ * Puts the database that waits in the place of the present one. A power cut leaves either of them, and the present one
+ * comes back when the other doesn't open. Answers where the former one lies.
+ */
+export function replaceDatabaseFile(folder: string, name: string): string {
+  const path = join(folder, name);
+  const staged = join(folder, toImportName(name));
+  if (!existsSync(staged)) throw createCodedError(CHANNEL_ERRORS.missing);
+  // SQLite would apply a log that was left beside the former file to the new one.
+  makeSingleFile(path);
+  const former = findFreePath(folder, name, "beiseite");
+  keepSecondName(path, former);
+  renameSync(staged, path);
+  try {
+    openSqliteFile(path).close();
+  } catch (error) {
+    for (const part of PARTS.slice(1)) rmSync(path + part, { force: true });
+    renameSync(former, path);
+    throw error;
+  }
+  return former;
+}
+
+function keepSecondName(path: string, secondPath: string): void {
+  try {
+    linkSync(path, secondPath);
+  } catch {
+    // Memory sticks and network folders know no links.
+    copyFileSync(path, secondPath);
+    flush(secondPath);
+  }
+}
+
+/** Closed and without a log beside it, the file can be sent and renamed. */
+export function makeSingleFile(path: string): void {
+  const database = new Database(path, { fileMustExist: true });
+  try {
+    const mode = database.pragma("journal_mode = DELETE", { simple: true });
+    if (mode !== "delete") throw new Error("The database is still in use");
+  } finally {
+    database.close();
+  }
+}
+
+export function removeDatabaseFile(path: string): void {
+  for (const part of [...PARTS, "-journal"]) rmSync(path + part, { force: true });
 }
 
 function findFreePath(folder: string, name: string, word: string): string {

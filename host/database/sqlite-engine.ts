@@ -89,6 +89,7 @@ export function createFileEngine(folder: string): SqliteEngine {
     location: folder,
     copyFile: async (name) => name,
     setFileAside: async (name) => name,
+    replaceFile: async (name) => name,
   };
 }
 

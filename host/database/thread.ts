@@ -1,6 +1,12 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { createDatabaseSession } from "../../src/platform/channel/session";
-import { checkDatabaseName, copyDatabaseFile, openDatabaseFile, setDatabaseFileAside } from "./database-files";
+import {
+  checkDatabaseName,
+  copyDatabaseFile,
+  openDatabaseFile,
+  replaceDatabaseFile,
+  setDatabaseFileAside,
+} from "./database-files";
 import type { ThreadData, ThreadReply, ThreadRequest } from "./thread-messages";
 
 const { dataFolder } = workerData as ThreadData;
@@ -9,6 +15,7 @@ const port = parentPort!;
 const session = createDatabaseSession((name) => openDatabaseFile(dataFolder, checkDatabaseName(name)), {
   copyFile: (name) => [copyDatabaseFile(dataFolder, checkDatabaseName(name))],
   setFileAside: (name) => [setDatabaseFileAside(dataFolder, checkDatabaseName(name))],
+  replaceFile: (name) => [replaceDatabaseFile(dataFolder, checkDatabaseName(name))],
 });
 
 port.on("message", (message: ThreadRequest) => {

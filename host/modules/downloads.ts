@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
-import { mkdir, open, rm } from "node:fs/promises";
+import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, parse } from "node:path";
+import { basename, join, parse } from "node:path";
 
 const MAX_NAME_LENGTH = 120;
 const RESERVED_ON_WINDOWS = /^(con|prn|aux|nul|com\d|lpt\d)$/i;
@@ -30,28 +30,32 @@ function toFileName(wanted: string): string {
   return `${RESERVED_ON_WINDOWS.test(stem) ? `_${stem}` : stem}${ext.slice(0, 20)}`;
 }
 
-/** Never overwrites: a taken name gets a number. Answers the name that was used. */
-export async function saveToDownloads(content: string | Uint8Array, wantedName: string): Promise<string> {
+/** An empty file for the caller to fill. Never takes an existing one: a taken name gets a number. */
+export async function reserveInDownloads(wantedName: string): Promise<string> {
   const folder = findDownloadsFolder();
   await mkdir(folder, { recursive: true });
   const wanted = toFileName(wantedName);
   const { name, ext } = parse(wanted);
   for (let number = 0; ; number++) {
-    const fileName = number === 0 ? wanted : `${name} (${number})${ext}`;
-    const path = join(folder, fileName);
-    const file = await open(path, "wx", 0o600).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== "EEXIST") throw error;
-    });
-    if (!file) continue;
+    const path = join(folder, number === 0 ? wanted : `${name} (${number})${ext}`);
     try {
-      await file.writeFile(content);
-      await file.close();
-      return fileName;
+      await (await open(path, "wx", 0o600)).close();
+      return path;
     } catch (error) {
-      // On a full disk: half a file would pass for a whole one.
-      await file.close().catch(() => undefined);
-      await rm(path, { force: true });
-      throw error;
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     }
+  }
+}
+
+/** Answers the name that was used. */
+export async function saveToDownloads(content: string | Uint8Array, wantedName: string): Promise<string> {
+  const path = await reserveInDownloads(wantedName);
+  try {
+    await writeFile(path, content);
+    return basename(path);
+  } catch (error) {
+    // On a full disk: half a file would pass for a whole one.
+    await rm(path, { force: true });
+    throw error;
   }
 }

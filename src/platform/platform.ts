@@ -1,4 +1,5 @@
 import type { CrashReportUrlModule } from "./crash-report-url";
+import type { DatabaseBackupModule } from "./database-backup";
 import type { EpsonBlePrinterModule } from "./epson-printer";
 import type { EpsonTseModule } from "./epson-tse";
 import type { HttpsClient } from "./https";
@@ -25,6 +26,7 @@ export interface NativeModules {
   ShareImage: ShareImageModule;
   SampleAsset: SampleAssetModule;
   StoredUpload: StoredUploadModule;
+  DatabaseBackup: DatabaseBackupModule;
 }
 
 export interface Platform {

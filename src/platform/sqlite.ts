@@ -38,4 +38,6 @@ export interface SqliteEngine {
   copyFile(name: string): Promise<string>;
   /** Renames the file, damaged or not: the next statement finds an empty database. Answers what it is called now. */
   setFileAside(name: string): Promise<string>;
+  /** Exchanges the file for the one that was made ready. Answers where the former one lies. */
+  replaceFile(name: string): Promise<string>;
 }

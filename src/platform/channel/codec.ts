@@ -7,8 +7,11 @@ import type { StatementResult } from "./statements";
  */
 const HEADER_BYTES = 5;
 
+/** What can be done with a database as a whole. */
+export type FileAction = "copyFile" | "setFileAside" | "replaceFile";
+
 export interface DatabaseRequest {
-  action: "open" | "run" | "batch" | "close" | "copyFile" | "setFileAside";
+  action: "open" | "run" | "batch" | "close" | FileAction;
   database: string;
   commands: readonly SqlCommand[];
 }

@@ -1,5 +1,5 @@
 import type { DatabaseConnection, SqlCommand, SqliteEngine } from "../sqlite";
-import { createCodedError, type DatabaseRequest, decodeResults, encodeRequest } from "./codec";
+import { createCodedError, type DatabaseRequest, decodeResults, encodeRequest, type FileAction } from "./codec";
 import { CHANNEL_ERRORS } from "./errors";
 import { READY_ID, type ReplyMessage, type RequestMessage } from "./messages";
 import { createSharedReply, readSharedReply } from "./shared-reply";
@@ -18,7 +18,7 @@ export async function openChannel(worker: Worker, location = ""): Promise<Sqlite
     throw error;
   }
   const channel = createChannel(worker);
-  const callForFile = async (action: "copyFile" | "setFileAside", database: string) => {
+  const callForFile = async (action: FileAction, database: string) => {
     const [result] = await channel.callAsync({ action, database, commands: [] });
     const [place, bytes] = result!.rows[0] as [string, Uint8Array<ArrayBuffer>?];
     return bytes ? download(place, bytes) : place;
@@ -28,6 +28,7 @@ export async function openChannel(worker: Worker, location = ""): Promise<Sqlite
     location,
     copyFile: (name) => callForFile("copyFile", name),
     setFileAside: (name) => callForFile("setFileAside", name),
+    replaceFile: (name) => callForFile("replaceFile", name),
   };
 }
 

@@ -16,6 +16,8 @@ export interface FileActions {
   /** The name or path of the copy; its bytes where the page has to store it. */
   copyFile(name: string): FilePlace;
   setFileAside(name: string): FilePlace;
+  /** Missing where no other database can be brought in. */
+  replaceFile?(name: string): FilePlace;
 }
 
 /**
@@ -46,10 +48,11 @@ export function createDatabaseSession(
       close();
       return [];
     }
-    if (action === "copyFile" || action === "setFileAside") {
+    if (action === "copyFile" || action === "setFileAside" || action === "replaceFile") {
       // Closing also brings the write-ahead log into the file; the next statement opens it again.
       close();
-      const place: SqlValue[] = files[action](name);
+      const place: SqlValue[] | undefined = files[action]?.(name);
+      if (!place) throw new Error("Databases can't be exchanged here");
       return [{ ...EMPTY_RESULT, rows: [place] }];
     }
     const database = use(name);

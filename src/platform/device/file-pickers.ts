@@ -8,14 +8,18 @@ function cancelled(code: string, message: string): Error {
   return Object.assign(new Error(message), { code });
 }
 
-export function pickTextFile(): Promise<string> {
+export function pickFile(cancelCode: string): Promise<File> {
   const input = document.createElement("input");
   input.type = "file";
   return new Promise((resolve, reject) => {
-    input.onchange = () => input.files?.[0]?.text().then(resolve, reject);
-    input.oncancel = () => reject(cancelled(SETTINGS_FILE_PICK_CANCELLED, "No file was picked"));
+    input.onchange = () => input.files?.[0] && resolve(input.files[0]);
+    input.oncancel = () => reject(cancelled(cancelCode, "No file was picked"));
     input.click();
   });
+}
+
+export async function pickTextFile(): Promise<string> {
+  return (await pickFile(SETTINGS_FILE_PICK_CANCELLED)).text();
 }
 
 /**

@@ -3,6 +3,7 @@ import type { HttpsClient, HttpsResponse } from "../https";
 import { pageSamples } from "../page-samples";
 import type { NativeModules, Platform } from "../platform";
 import type { SettingsFileModule } from "../settings-file";
+import { databaseBackupOf } from "./database-backup";
 import { pickTextFile, saveWithPicker } from "./file-pickers";
 import { connectHost, type HostConnection } from "./host-connection";
 import { openDeviceSqlite } from "./sqlite";
@@ -48,5 +49,6 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     IotMqtt: host.module("IotMqtt"),
     SampleAsset: pageSamples,
     StoredUpload: host.module("StoredUpload"),
+    DatabaseBackup: databaseBackupOf(host),
   };
 }

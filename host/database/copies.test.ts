@@ -1,0 +1,153 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { gunzipSync, gzipSync } from "node:zlib";
+import Database from "better-sqlite3";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DatabaseConnection } from "../../src/platform/sqlite";
+import { createSchema } from "../../src/storage/schema";
+import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
+import { createDatabaseCopies } from "./copies";
+import { replaceDatabaseFile } from "./database-files";
+import { createFileEngine } from "./sqlite-engine";
+
+let folder: string;
+let live: DatabaseConnection;
+const staged = () => join(folder, "orvane-import.db");
+const copies = () => createDatabaseCopies(folder);
+const readCompany = (path: string) => {
+  const database = new Database(path, { readonly: true });
+  const company = database.prepare("SELECT value FROM settings WHERE key = 'company'").pluck().get();
+  database.close();
+  return company;
+};
+
+function openShop(company: string, name = "orvane.db"): DatabaseConnection {
+  const connection = createFileEngine(folder).open(name);
+  createSchema(connection);
+  connection.execute("INSERT INTO settings VALUES ('company', ?)", [company]);
+  return connection;
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kolvani-"));
+  vi.stubEnv("XDG_DOWNLOAD_DIR", join(folder, "downloads"));
+  live = openShop("Laden");
+});
+afterEach(() => {
+  live.close();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+test("an export holds what the log holds, takes no other file's place, and lands with the data where there is no downloads folder", async () => {
+  const first = await copies().exportDatabase();
+  const second = await copies().exportDatabase();
+  expect([first, second].map(({ path }) => path.slice(folder.length))).toEqual([
+    "/downloads/orvane-backup.db",
+    "/downloads/orvane-backup (1).db",
+  ]);
+  expect(readCompany(first.path)).toBe("Laden");
+  vi.stubEnv("XDG_DOWNLOAD_DIR", "/dev/null/downloads");
+  expect(await copies().exportDatabase()).toEqual({
+    path: join(folder, "orvane-backup.db"),
+    savedToPublicDownloads: false,
+  });
+  expect(readdirSync(folder).filter((name) => /part|backup.*-(wal|shm)/.test(name))).toEqual([]);
+});
+
+test("the mailed copy holds receipts, but no credential, goods or uploads, not even in its unused pages", async () => {
+  const marker = (key: string) => `GEHEIM-${key}-${"x".repeat(3000)}`;
+  for (const key of SECRET_SETTING_KEYS) live.execute("INSERT INTO settings VALUES (?, ?)", [key, marker(key)]);
+  live.execute("INSERT INTO settings VALUES ('lastChangedProduct', '4711')");
+  live.execute("INSERT INTO products (id, name) VALUES ('p', 'GEHEIMBROT')");
+  live.execute("INSERT INTO pictures (imghash, product_id, data) VALUES ('h', 'p', ?)", [
+    Buffer.alloc(500_000, "GEHEIM"),
+  ]);
+  live.execute("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES ('k', ?)", [Buffer.from("GEHEIM")]);
+  live.execute("INSERT INTO receipts (id, created_at) VALUES ('R-1', '2026')");
+  const slim = await copies().exportSlimDatabase(1_000_000);
+  expect(slim).toMatchObject({ fileName: "orvane-backup-slim.db", byteLength: slim.bytes.length });
+  expect(Buffer.from(slim.bytes).includes("GEHEIM")).toBe(false);
+  const copy = new Database(Buffer.from(slim.bytes));
+  expect(copy.prepare("SELECT id FROM receipts").pluck().all()).toEqual(["R-1"]);
+  expect(copy.prepare("SELECT value FROM settings WHERE key = 'lastChangedProduct'").pluck().get()).toBe("0");
+  copy.close();
+  expect(live.execute("SELECT * FROM products").rows.length).toBe(1);
+
+  const packed = await copies().exportSlimDatabase(slim.byteLength - 1);
+  expect(packed.fileName).toBe("orvane-backup-slim.db.gz");
+  expect(gunzipSync(packed.bytes)).toHaveLength(slim.byteLength);
+  expect(await copies().exportSlimDatabase(100)).toMatchObject({
+    byteLength: packed.byteLength,
+    bytes: new Uint8Array(),
+  });
+});
+
+test.each<[what: string, code: string, write: () => void]>([
+  ["a picture", "DB_IMPORT_FOREIGN", () => writeFileSync(staged(), "\x89PNG\r\n")],
+  ["nothing", "DB_IMPORT_FOREIGN", () => writeFileSync(staged(), "")],
+  [
+    "half a packed file",
+    "SQLITE_CORRUPT",
+    () => writeFileSync(staged(), gzipSync(Buffer.alloc(90_000, "ab")).subarray(0, 50)),
+  ],
+  [
+    "another program's database",
+    "DB_IMPORT_FOREIGN",
+    () => void new Database(staged()).exec("CREATE TABLE a (b)").close(),
+  ],
+  [
+    "a newer till's database",
+    "DATABASE_NEWER",
+    () => {
+      const newer = openShop("Neu", "orvane-import.db");
+      newer.execute("UPDATE settings SET value = '99' WHERE key = 'dbversion'");
+      newer.close();
+    },
+  ],
+  [
+    "a damaged database",
+    "SQLITE_CORRUPT",
+    () => {
+      openShop("Kaputt", "orvane-import.db").close();
+      const bytes = readFileSync(staged());
+      writeFileSync(staged(), bytes.fill(7, 4096 * 3, 4096 * 9));
+    },
+  ],
+])("%s is refused and leaves nothing behind", async (_what, code, write) => {
+  write();
+  await expect(copies().prepareDatabase()).rejects.toMatchObject({ code });
+  expect(readdirSync(folder).filter((name) => name.includes("import"))).toEqual([]);
+});
+
+test("a packed database of an older version takes the live one's place, which is kept", async () => {
+  const old = openShop("Alt", "old.db");
+  old.execute("DROP INDEX idx_receipts_external_order_number");
+  old.execute("ALTER TABLE receipts DROP COLUMN external_order_number");
+  old.execute("DROP TABLE s3_backup_pieces");
+  old.execute("PRAGMA journal_mode = DELETE");
+  old.close();
+  writeFileSync(staged(), gzipSync(readFileSync(join(folder, "old.db"))));
+  await copies().prepareDatabase();
+  live.execute("UPDATE settings SET value = 'Laden heute' WHERE key = 'company'");
+  live.close();
+  const former = replaceDatabaseFile(folder, "orvane.db");
+  expect(readCompany(former)).toBe("Laden heute");
+  expect(readCompany(join(folder, "orvane.db"))).toBe("Alt");
+  live = createFileEngine(folder).open("orvane.db");
+  expect(live.execute("SELECT external_order_number FROM receipts").rows.length).toBe(0);
+});
+
+test("the live database comes back when the other one doesn't open, and stays while something reads it", () => {
+  writeFileSync(staged(), Buffer.alloc(9000, "no database"));
+  const reader = new Database(join(folder, "orvane.db"), { timeout: 0 });
+  reader.exec("BEGIN; SELECT * FROM settings");
+  expect(() => replaceDatabaseFile(folder, "orvane.db")).toThrow();
+  expect(existsSync(staged())).toBe(true);
+  reader.close();
+  live.close();
+  expect(() => replaceDatabaseFile(folder, "orvane.db")).toThrow(/not a database/);
+  expect(readCompany(join(folder, "orvane.db"))).toBe("Laden");
+  live = createFileEngine(folder).open("orvane.db");
+});

@@ -1,0 +1,33 @@
+import { once } from "node:events";
+import { open } from "node:fs/promises";
+import { join } from "node:path";
+import { Worker } from "node:worker_threads";
+import type { DatabaseBackupHost } from "../../src/platform/database-backup";
+import { DB_NAME } from "../../src/storage/schema-layout";
+import type { CopyJob, CopyOutcome } from "../database/copies-thread";
+import { toImportName } from "../database/database-files";
+
+export function createDatabaseBackup(dataFolder: string) {
+  /** In a thread that ends with its work: the host serves printers and card readers meanwhile. */
+  async function runJob<Result>(method: CopyJob["method"], ...args: unknown[]): Promise<Result> {
+    const workerData: CopyJob = { dataFolder, method, args };
+    const worker = new Worker(new URL("./copies.js", import.meta.url), { workerData });
+    const [outcome] = (await once(worker, "message")) as [CopyOutcome];
+    if ("error" in outcome) throw Object.assign(new Error(outcome.error.message), { code: outcome.error.code });
+    return outcome.value as Result;
+  }
+
+  return {
+    exportDatabase: () => runJob("exportDatabase"),
+    exportSlimDatabase: (maxBytes) => runJob("exportSlimDatabase", maxBytes),
+    prepareDatabase: () => runJob("prepareDatabase"),
+    async receiveDatabase(piece, position) {
+      const file = await open(join(dataFolder, toImportName(DB_NAME)), position === 0 ? "w" : "r+", 0o600);
+      try {
+        await file.write(piece, 0, piece.length, position);
+      } finally {
+        await file.close();
+      }
+    },
+  } satisfies DatabaseBackupHost;
+}
