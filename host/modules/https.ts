@@ -43,22 +43,24 @@ function listSystemAuthorities(): string[] {
 }
 
 /** The deployment can move a server; its name in certificate and request stays. */
-function findServerAddress({ hostname, port }: Pick<URL, "hostname" | "port">) {
+export function findServerAddress({ hostname, port }: Pick<URL, "hostname" | "port">) {
   const address = getDeployment().serverAddresses[`${hostname}:${port || 443}`];
   if (!address) return undefined;
-  const [movedTo, movedPort = ""] = address.split(":");
+  const [movedTo = "", movedPort = ""] = address.split(":");
   return { hostname: movedTo, port: movedPort, servername: hostname };
+}
+
+/** Undefined: the authorities that Node brings along are all there are. */
+export function createTrust(caCertificate = ""): tls.SecureContext | undefined {
+  const added = [...listSystemAuthorities(), caCertificate].filter(Boolean);
+  return added.length > 0 ? tls.createSecureContext({ ca: [...tls.rootCertificates, ...added] }) : undefined;
 }
 
 /** One agent for each additional authority; its roots are read once and its connections are used again. */
 function agentFor(caCertificate = ""): Agent {
   let agent = agents.get(caCertificate);
   if (!agent) {
-    const added = [...listSystemAuthorities(), caCertificate].filter(Boolean);
-    const secureContext = added.length
-      ? tls.createSecureContext({ ca: [...tls.rootCertificates, ...added] })
-      : undefined;
-    const connect = buildConnector({ timeout: CONNECT_TIMEOUT_MS, secureContext });
+    const connect = buildConnector({ timeout: CONNECT_TIMEOUT_MS, secureContext: createTrust(caCertificate) });
     agent = new Agent({
       // The request's own limits hold; those of the library would cut long downloads and event streams.
       headersTimeout: 0,

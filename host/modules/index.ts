@@ -6,6 +6,7 @@ import { https } from "./https";
 import { createIotMqttModule } from "./iot-mqtt";
 import { settingsFile } from "./settings-file";
 import { shareImage } from "./share-image";
+import { smtpMail } from "./smtp-mail";
 import { zplPrinter } from "./zpl-printer";
 
 /** Noted in the till's data folder and closed with the host. */
@@ -16,6 +17,7 @@ export const hostModules = {
   Https: https,
   SettingsFile: settingsFile,
   ShareImage: shareImage,
+  SmtpMail: smtpMail,
   CrashReportUrl: crashReportUrl,
   EpsonTseModule: createEpsonTseModule({ sessions: tseSessions }),
   EpsonBlePrinter: createEpsonPrinterModule(),

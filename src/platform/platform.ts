@@ -7,6 +7,7 @@ import type { IotMqttModule } from "./iot-mqtt";
 import type { SampleAssetModule } from "./sample-asset";
 import type { SettingsFileModule } from "./settings-file";
 import type { ShareImageModule } from "./share-image";
+import type { SmtpMailModule } from "./smtp-mail";
 import type { SqliteEngine } from "./sqlite";
 import type { StoredUploadModule } from "./stored-upload";
 import type { SumUpMerchantModule } from "./sumup-merchant";
@@ -27,6 +28,7 @@ export interface NativeModules {
   SampleAsset: SampleAssetModule;
   StoredUpload: StoredUploadModule;
   DatabaseBackup: DatabaseBackupModule;
+  SmtpMail: SmtpMailModule;
 }
 
 export interface Platform {

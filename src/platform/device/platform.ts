@@ -50,5 +50,6 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     SampleAsset: pageSamples,
     StoredUpload: host.module("StoredUpload"),
     DatabaseBackup: databaseBackupOf(host),
+    SmtpMail: host.module("SmtpMail"),
   };
 }

@@ -1,0 +1,114 @@
+import { t } from "../../i18n";
+import type { SlimDatabaseExport } from "../../platform/database-backup";
+import type { EmailAttachment } from "../../platform/smtp-mail";
+import type { Reconciliation } from "../../sales/types";
+import { getEmailSettings } from "../../storage/settings/email";
+import { isS3BackupConfigured } from "../../storage/settings/s3-backup";
+import { isTseConfigured } from "../../storage/settings/tse";
+import { exportActiveTseTar, type TseTarExport } from "../../tse/service";
+import { splitBase64 } from "../pieces";
+import { enqueueReconciliationS3Backup, enqueueTseTarS3Backup } from "../service";
+import { requireDatabaseBackup } from "../transfer/database-transfer";
+import { isBackupEmailConfigured, sendEmail, smtpConfigFromSettings, textAttachment } from "./delivery";
+
+/** Many servers refuse mails beyond 20 MB, and on its way an attachment grows by more than a third. */
+const MAX_ATTACHED_BYTES = 14_000_000;
+
+export interface BackupMailOptions {
+  reconciliationId?: number | string | null;
+  /** Left out: the archive is exported here. Null: there is none. */
+  tseTarExport?: TseTarExport | null;
+}
+
+export interface BackupMailResult extends SlimDatabaseExport {
+  tseTarExport: TseTarExport | null;
+}
+
+export async function sendDatabaseBackupEmail(options: BackupMailOptions = {}): Promise<BackupMailResult> {
+  if (!isBackupEmailConfigured()) throw new Error(t("email.backupNotConfigured"));
+  const database = await requireDatabaseBackup().exportSlimDatabase(MAX_ATTACHED_BYTES);
+  const settings = getEmailSettings();
+  const createdAt = new Date().toISOString();
+  const { tseTarExport = await exportArchive(options.reconciliationId) } = options;
+
+  const { fileName, byteLength, bytes } = database;
+  const isTooLarge = byteLength > 0 && bytes.length === 0;
+  const tooLargeText = t("email.databaseTooLarge", { fileName, byteLength });
+  const archive = await attachArchive(tseTarExport, MAX_ATTACHED_BYTES - bytes.length);
+  await sendEmail({
+    smtp: smtpConfigFromSettings(settings),
+    to: settings.backupEmailReceiver.trim(),
+    subject: t("email.backupSubject"),
+    text: (isTooLarge ? tooLargeText : t("email.backupBody", { fileName, byteLength, createdAt })) + archive.text,
+    attachments: [
+      ...(isTooLarge ? [] : [{ filename: fileName, mimeType: mimeTypeOf(fileName), content: [bytes] }]),
+      ...archive.attachments,
+    ],
+  });
+  // The receiver knows from the mail; whoever pressed the button has to know as well.
+  if (isTooLarge) throw new Error(tooLargeText);
+  return { ...database, tseTarExport };
+}
+
+const mimeTypeOf = (fileName: string) => (fileName.endsWith(".gz") ? "application/gzip" : "application/x-sqlite3");
+
+/** A mail without the archive is better than none. */
+async function exportArchive(reconciliationId?: number | string | null): Promise<TseTarExport | null> {
+  if (!isTseConfigured()) return null;
+  try {
+    const archive = await exportActiveTseTar({ reconciliationId });
+    await queueArchive(archive);
+    return archive;
+  } catch (error) {
+    console.error("[Backup] TSE archive not exported:", error);
+    return null;
+  }
+}
+
+/** What the bucket doesn't get can still go by mail. */
+async function queueArchive(archive: TseTarExport): Promise<void> {
+  if (!isS3BackupConfigured()) return;
+  await enqueueTseTarS3Backup(archive).catch((error) => console.error("[Backup] TSE archive not queued:", error));
+}
+
+async function attachArchive(
+  archive: TseTarExport | null,
+  room: number,
+): Promise<{ text: string; attachments: EmailAttachment[] }> {
+  if (!archive) return { text: "", attachments: [] };
+  const { fileName, byteLength, base64, metaFileName, metaBody } = archive;
+  const description = textAttachment(metaFileName, metaBody);
+  const names = [`TSE TAR: ${fileName} (${byteLength} bytes)`, `Metadata: ${metaFileName}`, "", metaBody];
+  if (byteLength > room - metaBody.length) {
+    return { text: `\n\n${[t("email.archiveLeftOut"), ...names].join("\n")}`, attachments: [description] };
+  }
+  const content = await decode(base64);
+  return {
+    text: `\n\n${names.join("\n")}`,
+    attachments: [{ filename: fileName, mimeType: "application/x-tar", content }, description],
+  };
+}
+
+async function decode(base64: string): Promise<Uint8Array[]> {
+  const pieces: Uint8Array[] = [];
+  for (const piece of splitBase64(base64)) {
+    pieces.push(piece);
+    // The page sells meanwhile.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  return pieces;
+}
+
+/** After a closing: its copy for the bucket, and one export of the TSE for bucket and mail. */
+export async function runPostReconciliationBackups(
+  reconciliation: Reconciliation | number | string,
+): Promise<{ tseTarExport: TseTarExport | null }> {
+  const reconciliationId = typeof reconciliation === "object" ? reconciliation.id : reconciliation;
+  await enqueueReconciliationS3Backup(reconciliation).catch((error) =>
+    console.error("[Backup] Closing not queued:", error),
+  );
+  const isMailed = isBackupEmailConfigured();
+  const tseTarExport = isMailed || isS3BackupConfigured() ? await exportArchive(reconciliationId) : null;
+  if (isMailed) await sendDatabaseBackupEmail({ reconciliationId, tseTarExport });
+  return { tseTarExport };
+}

@@ -1,0 +1,99 @@
+import { getLocale, t } from "../../i18n";
+import { getSumUpTransactionForReceipt } from "../../payments/transaction-store";
+import {
+  buildReconciliationRenderRequest,
+  getPaidReceiptTemplateFor,
+  getStoredReconciliationTemplate,
+  renderReconciliation,
+} from "../../printing/receipt-render";
+import {
+  buildReconciliationEmailHtml,
+  buildReconciliationFullMonospaceText,
+  type ReceiptTextEntry,
+} from "../../printing/text/reconciliation-text";
+import {
+  buildReconciliationReport,
+  getLastReconciliation,
+  listReceiptsForReconciliation,
+} from "../../sales/reconciliation";
+import type { Receipt, Reconciliation, ReconciliationReport } from "../../sales/types";
+import { base64ToBytes } from "../../storage/bytes";
+import { getBaseInfoSettings } from "../../storage/settings/base-info";
+import { getEmailSettings } from "../../storage/settings/email";
+import { getTseSettings } from "../../storage/settings/tse";
+import { getTseStatus } from "../../tse/service";
+import { buildReconciliationCsv } from "./closing-csv";
+import { isReconciliationEmailConfigured, sendEmail, smtpConfigFromSettings, textAttachment } from "./delivery";
+
+const RECEIPTS_PER_TURN = 20;
+
+/** False: nobody is to receive closings. */
+export async function sendReconciliationEmail(reconciliationId: number | string): Promise<boolean> {
+  if (!isReconciliationEmailConfigured()) return false;
+  const [report, receipts] = await Promise.all([
+    buildReconciliationReport(reconciliationId),
+    listReceiptsForReconciliation(reconciliationId).catch(() => []),
+  ]);
+  if (!report) throw new Error("missing reconciliation report");
+  const { id, createdAt } = report.reconciliation;
+  const picture = await renderReconciliation(buildReconciliationRenderRequest(report));
+  const monospaceText = await writeReport(report, receipts);
+  const intro = t("email.reconciliationBody", { id, createdAt });
+  const settings = getEmailSettings();
+  const name = `reconciliation-${id}`;
+  await sendEmail({
+    smtp: smtpConfigFromSettings(settings),
+    to: settings.reconciliationEmailReceiver.trim(),
+    subject: t("email.reconciliationSubject", { id }),
+    text: `${intro}\n\n${monospaceText}`,
+    html: buildReconciliationEmailHtml({ intro, monospaceText }),
+    attachments: [
+      {
+        filename: `${name}.png`,
+        mimeType: "image/png",
+        content: [base64ToBytes(picture.dataUrl.slice(picture.dataUrl.indexOf(",") + 1))],
+      },
+      textAttachment(`${name}.csv`, buildReconciliationCsv(report), "text/csv"),
+      textAttachment(`${name}.txt`, monospaceText),
+    ],
+  });
+  return true;
+}
+
+export async function sendLastReconciliationEmail(): Promise<Reconciliation> {
+  if (!isReconciliationEmailConfigured()) throw new Error(t("email.reconciliationNotConfigured"));
+  const last = await getLastReconciliation();
+  if (!last) throw new Error(t("email.noReconciliationYet"));
+  await sendReconciliationEmail(last.id);
+  return last;
+}
+
+async function writeReport(report: ReconciliationReport, receipts: readonly Receipt[]): Promise<string> {
+  const entries: ReceiptTextEntry[] = [];
+  for (const receipt of receipts.toSorted(byCompletion)) {
+    entries.push({ receipt, payment: findCardPayment(receipt), template: getPaidReceiptTemplateFor(receipt) });
+    // A day has hundreds of receipts, and the next customer may be waiting.
+    if (entries.length % RECEIPTS_PER_TURN === 0) await new Promise((resolve) => setTimeout(resolve));
+  }
+  return buildReconciliationFullMonospaceText(report, entries, {
+    locale: getLocale(),
+    template: getStoredReconciliationTemplate(),
+    baseInfo: getBaseInfoSettings(),
+    tseSettings: getTseSettings(),
+    tseStatus: getTseStatus(),
+  });
+}
+
+function byCompletion(a: Receipt, b: Receipt): number {
+  const [first, second] = [a, b].map(({ completedAt, createdAt, id }) => `${completedAt || createdAt} ${id}`);
+  return first! < second! ? -1 : 1;
+}
+
+function findCardPayment(receipt: Receipt) {
+  if (receipt.paymentMethod !== "card") return null;
+  try {
+    return getSumUpTransactionForReceipt(receipt.id);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,43 @@
+export interface SmtpConfig {
+  from: string;
+  host: string;
+  port: number;
+  user: string;
+  password: string;
+}
+
+export interface EmailAttachment {
+  filename: string;
+  /** With its charset for texts. */
+  mimeType: string;
+  /** In pieces, as a large one is made. */
+  content: readonly Uint8Array[];
+}
+
+export interface EmailMessage {
+  smtp: SmtpConfig;
+  to: string;
+  subject: string;
+  text: string;
+  html?: string;
+  attachments: readonly EmailAttachment[];
+}
+
+/** Codes of a failed sending that users can do something about. The messages are the server's own. */
+export const MAIL_FAILURES = [
+  "MAIL_SETTINGS",
+  "MAIL_LOGIN",
+  "MAIL_UNENCRYPTED",
+  "MAIL_CERTIFICATE",
+  "MAIL_PORT",
+  "MAIL_UNREACHABLE",
+  "MAIL_ADDRESS",
+  "MAIL_TOO_LARGE",
+] as const;
+
+export type MailFailure = (typeof MAIL_FAILURES)[number];
+
+export interface SmtpMailModule {
+  /** Resolves once the server has taken the mail for every receiver. */
+  sendMail(message: EmailMessage): Promise<void>;
+}
