@@ -32,7 +32,7 @@ const messageFor = (changes: Partial<EmailMessage> = {}, smtp: Partial<EmailMess
 });
 
 test.each([587, 465])("a mail arrives whole through port %i", async (port) => {
-  const content = [Buffer.from([0, 255]), Buffer.alloc(300_000, "ab")];
+  const content = Buffer.concat([Buffer.from([0, 255]), Buffer.alloc(300_000, "ab")]);
   const attachments = [{ filename: "Bäckerei.db", mimeType: "application/x-sqlite3", content }];
   await smtpMail.sendMail(messageFor({ html: "<p>Guten Abend</p>", attachments }, { port }));
   const mail = server.mails.at(-1)!;
@@ -42,7 +42,7 @@ test.each([587, 465])("a mail arrives whole through port %i", async (port) => {
     html: "<p>Guten Abend</p>",
     attachments: [{ filename: "Bäckerei.db", contentType: "application/x-sqlite3" }],
   });
-  expect(mail.attachments[0]!.content.equals(Buffer.concat(content))).toBe(true);
+  expect(mail.attachments[0]!.content.equals(content)).toBe(true);
 });
 
 test.each<[code: string, changes: Partial<EmailMessage>, smtp: Partial<EmailMessage["smtp"]>, faults: object]>([

@@ -35,7 +35,7 @@ export const smtpMail = {
         attachments: attachments.map(({ filename, mimeType, content }) => ({
           filename,
           contentType: mimeType,
-          content: Buffer.concat(content),
+          content: Buffer.from(content.buffer, content.byteOffset, content.length),
         })),
       });
       if (rejected.length > 0) throw fail("MAIL_ADDRESS", `Refused by the server: ${rejected.map(String).join(", ")}`);

@@ -10,8 +10,7 @@ export interface EmailAttachment {
   filename: string;
   /** With its charset for texts. */
   mimeType: string;
-  /** In pieces, as a large one is made. */
-  content: readonly Uint8Array[];
+  content: Uint8Array;
 }
 
 export interface EmailMessage {

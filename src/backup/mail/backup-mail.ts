@@ -6,7 +6,6 @@ import { getEmailSettings } from "../../storage/settings/email";
 import { isS3BackupConfigured } from "../../storage/settings/s3-backup";
 import { isTseConfigured } from "../../storage/settings/tse";
 import { exportActiveTseTar, type TseTarExport } from "../../tse/service";
-import { splitBase64 } from "../pieces";
 import { enqueueReconciliationS3Backup, enqueueTseTarS3Backup } from "../service";
 import { requireDatabaseBackup } from "../transfer/database-transfer";
 import { isBackupEmailConfigured, sendEmail, smtpConfigFromSettings, textAttachment } from "./delivery";
@@ -33,15 +32,15 @@ export async function sendDatabaseBackupEmail(options: BackupMailOptions = {}): 
 
   const { fileName, byteLength, bytes } = database;
   const isTooLarge = byteLength > 0 && bytes.length === 0;
-  const tooLargeText = t("email.databaseTooLarge", { fileName, byteLength });
-  const archive = await attachArchive(tseTarExport, MAX_ATTACHED_BYTES - bytes.length);
+  const tooLargeText = t("email.databaseTooLarge", { fileName, megabytes: Math.ceil(byteLength / 1e6) });
+  const archive = attachArchive(tseTarExport, MAX_ATTACHED_BYTES - bytes.length);
   await sendEmail({
     smtp: smtpConfigFromSettings(settings),
     to: settings.backupEmailReceiver.trim(),
     subject: t("email.backupSubject"),
     text: (isTooLarge ? tooLargeText : t("email.backupBody", { fileName, byteLength, createdAt })) + archive.text,
     attachments: [
-      ...(isTooLarge ? [] : [{ filename: fileName, mimeType: mimeTypeOf(fileName), content: [bytes] }]),
+      ...(isTooLarge ? [] : [{ filename: fileName, mimeType: mimeTypeOf(fileName), content: bytes }]),
       ...archive.attachments,
     ],
   });
@@ -71,32 +70,18 @@ async function queueArchive(archive: TseTarExport): Promise<void> {
   await enqueueTseTarS3Backup(archive).catch((error) => console.error("[Backup] TSE archive not queued:", error));
 }
 
-async function attachArchive(
-  archive: TseTarExport | null,
-  room: number,
-): Promise<{ text: string; attachments: EmailAttachment[] }> {
+function attachArchive(archive: TseTarExport | null, room: number): { text: string; attachments: EmailAttachment[] } {
   if (!archive) return { text: "", attachments: [] };
-  const { fileName, byteLength, base64, metaFileName, metaBody } = archive;
+  const { fileName, bytes, byteLength, metaFileName, metaBody } = archive;
   const description = textAttachment(metaFileName, metaBody);
   const names = [`TSE TAR: ${fileName} (${byteLength} bytes)`, `Metadata: ${metaFileName}`, "", metaBody];
   if (byteLength > room - metaBody.length) {
     return { text: `\n\n${[t("email.archiveLeftOut"), ...names].join("\n")}`, attachments: [description] };
   }
-  const content = await decode(base64);
   return {
     text: `\n\n${names.join("\n")}`,
-    attachments: [{ filename: fileName, mimeType: "application/x-tar", content }, description],
+    attachments: [{ filename: fileName, mimeType: "application/x-tar", content: bytes }, description],
   };
-}
-
-async function decode(base64: string): Promise<Uint8Array[]> {
-  const pieces: Uint8Array[] = [];
-  for (const piece of splitBase64(base64)) {
-    pieces.push(piece);
-    // The page sells meanwhile.
-    await new Promise((resolve) => setTimeout(resolve));
-  }
-  return pieces;
 }
 
 /** After a closing: its copy for the bucket, and one export of the TSE for bucket and mail. */

@@ -51,7 +51,7 @@ export async function sendReconciliationEmail(reconciliationId: number | string)
       {
         filename: `${name}.png`,
         mimeType: "image/png",
-        content: [base64ToBytes(picture.dataUrl.slice(picture.dataUrl.indexOf(",") + 1))],
+        content: base64ToBytes(picture.dataUrl.slice(picture.dataUrl.indexOf(",") + 1)),
       },
       textAttachment(`${name}.csv`, buildReconciliationCsv(report), "text/csv"),
       textAttachment(`${name}.txt`, monospaceText),

@@ -64,5 +64,5 @@ export async function sendEmail({ text = "", html, attachments = [], ...mail }: 
 }
 
 export function textAttachment(filename: string, text: string, type = "text/plain"): EmailAttachment {
-  return { filename, mimeType: `${type};charset=utf-8`, content: [utf8ToBytes(text)] };
+  return { filename, mimeType: `${type};charset=utf-8`, content: utf8ToBytes(text) };
 }

@@ -30,6 +30,12 @@ const ADDED_KEYS = [
   "sumup.iotThrownOff",
   "sumup.iotUnavailable",
   "printer.failures.",
+  "email.failures.",
+  "email.databaseTooLarge",
+  "email.archiveLeftOut",
+  "importExport.importForeign",
+  "importExport.importDamaged",
+  "importExport.importNewer",
   "importExport.s3Failures.",
   "sync.hostError",
 ];

@@ -20,6 +20,20 @@ export const email = {
   backupBody:
     "Anbei die Datenbanksicherung {{fileName}} ({{byteLength}} Bytes), erstellt am {{createdAt}}. Produkt- und Bilddaten sind nicht enthalten.",
   backupNotConfigured: "SMTP und Empfänger der Datensicherung in den E-Mail-Einstellungen eintragen",
+  databaseTooLarge:
+    "Die Datenbanksicherung {{fileName}} ist mit {{megabytes}} MB zu groß für eine E-Mail und liegt nicht bei. Sichern Sie die Datenbank stattdessen unter Einstellungen → Import / Export.",
+  archiveLeftOut: "Das TSE-Archiv ist zu groß für eine E-Mail und liegt nicht bei:",
+  failures: {
+    settings: "Absender, SMTP-Host, Port oder Empfänger ist nicht richtig eingetragen.",
+    login:
+      "Der Mailserver lehnt die Anmeldung ab. Prüfen Sie Benutzer und Passwort. Viele Anbieter verlangen ein App-Passwort, oder SMTP muss im Mailkonto erst eingeschaltet werden.",
+    unencrypted: "Der Mailserver bietet keine Verschlüsselung an. Deshalb wurde nichts gesendet.",
+    certificate: "Das Zertifikat des Mailservers ist nicht vertrauenswürdig. Prüfen Sie den SMTP-Host.",
+    port: "Der Port passt nicht zu diesem Mailserver. Üblich sind 587 und 465.",
+    unreachable: "Der Mailserver ist nicht erreichbar. Prüfen Sie SMTP-Host, Port und Internetverbindung.",
+    address: "Der Mailserver nimmt eine der Adressen nicht an.",
+    tooLarge: "Die E-Mail ist dem Mailserver zu groß.",
+  },
   sendUnavailable: "E-Mail-Versand ist auf diesem Gerät nicht verfügbar",
   portError: "Gültigen Port eingeben (1–65535)",
   saveFailed: "E-Mail-Einstellungen konnten nicht gespeichert werden",

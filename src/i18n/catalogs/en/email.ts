@@ -20,6 +20,20 @@ export const email = {
   backupBody:
     "Attached is database backup {{fileName}} ({{byteLength}} bytes), created at {{createdAt}}. Product and image data are excluded.",
   backupNotConfigured: "Configure SMTP and the backup email receiver in Email settings",
+  databaseTooLarge:
+    "The database backup {{fileName}} has {{megabytes}} MB, which is too large for an email, and is not attached. Export the database under Settings → Import / Export instead.",
+  archiveLeftOut: "The TSE archive is too large for an email and is not attached:",
+  failures: {
+    settings: "Sender, SMTP host, port or receiver is not entered correctly.",
+    login:
+      "The mail server refuses the login. Check user and password. Many providers ask for an app password, or SMTP must first be switched on in the mail account.",
+    unencrypted: "The mail server offers no encryption. That is why nothing was sent.",
+    certificate: "The mail server's certificate is not trusted. Check the SMTP host.",
+    port: "The port doesn't match this mail server. Usual ones are 587 and 465.",
+    unreachable: "The mail server can't be reached. Check SMTP host, port and internet connection.",
+    address: "The mail server doesn't accept one of the addresses.",
+    tooLarge: "The email is too large for the mail server.",
+  },
   sendUnavailable: "Email delivery is not available on this device",
   portError: "Enter a valid port (1–65535)",
   saveFailed: "Failed to save email settings",
