@@ -1,11 +1,13 @@
 import { join } from "node:path";
 import type { Deployment } from "../src/platform/deployment";
+import type { EmailSettings } from "../src/storage/settings/email";
 import type { S3BackupSettings } from "../src/storage/settings/s3-backup";
 import type { SyncSettings } from "../src/storage/settings/sync";
 import { createDemoShop } from "./bakery/demo-shop";
 import { startCloudTse } from "./cloud-tse";
 import { startCrashCollector } from "./crash-collector";
 import { startLabelPrinter } from "./label-printer";
+import { startMailServer } from "./mail-server";
 import type { Peer } from "./peer";
 import { startPrinterTse } from "./printer-tse";
 import { startReceiptPrinter } from "./receipt-printer";
@@ -26,11 +28,12 @@ interface StartedPeer {
   deployment?: Partial<Deployment>;
   syncSettings?: Partial<SyncSettings>;
   s3Settings?: Partial<S3BackupSettings>;
+  smtpSettings?: Partial<EmailSettings>;
 }
 
 /** What points the demo till to the simulated services. */
 export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> &
-  Pick<StartedPeer, "syncSettings" | "s3Settings">;
+  Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings">;
 
 const PRINTER_PORT = 47803;
 const LABEL_PRINTER_PORT = 47807;
@@ -104,6 +107,14 @@ const DEMO_PEERS: DemoPeer[] = [
       return { peer: { name, url }, deployment, s3Settings: { bucket, accessKey, secretKey } };
     },
   },
+  {
+    port: 47811,
+    async start(port) {
+      const peer = await startMailServer({ port, securePort: port + 1, viewPort: port + 2 });
+      const { host: smtpHost, user: smtpUser, password: smtpPassword, deployment, name, viewUrl: url } = peer;
+      return { peer: { name, url }, deployment, smtpSettings: { smtpHost, smtpUser, smtpPassword } };
+    },
+  },
 ];
 
 /** What they keep lies in the folder. */
@@ -114,6 +125,7 @@ export async function startDemoPeers(folder: string, productCount: number): Prom
     deployment: mergeDeployments(started.map(({ deployment = {} }) => deployment)),
     syncSettings: started.find(({ syncSettings }) => syncSettings)?.syncSettings,
     s3Settings: started.find(({ s3Settings }) => s3Settings)?.s3Settings,
+    smtpSettings: started.find(({ smtpSettings }) => smtpSettings)?.smtpSettings,
   };
 }
 
@@ -136,11 +148,19 @@ const DEMO_SHOP = {
   revenueTaxId: "12/345/67890",
 };
 
+const DEMO_MAIL = {
+  emailSender: "kasse@aehrengold.example",
+  smtpPort: "587",
+  backupEmailReceiver: "buero@aehrengold.example",
+  reconciliationEmailReceiver: "chefin@aehrengold.example",
+};
+
 /** Gives a new till a shop's name and printers, and pairs it with its server. No till may be running on the folder. */
 export async function fillDemoSettings(folder: string, addresses: Partial<DemoAddresses>): Promise<void> {
-  const { syncSettings = {}, s3Settings = {} } = addresses;
+  const { syncSettings = {}, s3Settings = {}, smtpSettings } = addresses;
   openTillFolder(folder);
   const { closeDatabase } = await import("../src/storage/database");
+  const { getEmailSettings, saveEmailSettings } = await import("../src/storage/settings/email");
   const { getBaseInfoSettings, saveBaseInfoSettings } = await import("../src/storage/settings/base-info");
   const { getPrinterSettings, getZplPrinters, savePrinterSettings, saveZplPrinters } = await import(
     "../src/storage/settings/printer"
@@ -157,6 +177,7 @@ export async function fillDemoSettings(folder: string, addresses: Partial<DemoAd
     saveZplPrinters([{ name: "Regaletiketten", transport: "tcp", host: "127.0.0.1", port: LABEL_PRINTER_PORT }]);
   }
   if (!isS3BackupConfigured()) saveS3BackupSettings(s3Settings);
+  if (smtpSettings && !getEmailSettings().smtpHost) saveEmailSettings({ ...DEMO_MAIL, ...smtpSettings });
   saveSyncSettings(syncSettings);
   closeDatabase();
 }

@@ -4,6 +4,7 @@ import type { EpsonBlePrinterModule } from "./epson-printer";
 import type { EpsonTseModule } from "./epson-tse";
 import type { HttpsClient } from "./https";
 import type { IotMqttModule } from "./iot-mqtt";
+import type { QrCodeScanModule } from "./qr-code-scan";
 import type { SampleAssetModule } from "./sample-asset";
 import type { SettingsFileModule } from "./settings-file";
 import type { ShareImageModule } from "./share-image";
@@ -29,6 +30,7 @@ export interface NativeModules {
   StoredUpload: StoredUploadModule;
   DatabaseBackup: DatabaseBackupModule;
   SmtpMail: SmtpMailModule;
+  QrCodeScan: QrCodeScanModule;
 }
 
 export interface Platform {

@@ -1,8 +1,8 @@
 import { use, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
+import { describeResetFailure } from "../i18n/failure-text";
 import { LocaleContext } from "../i18n/providers";
-import { errorMessage, toRecord } from "../platform/values";
-import { DATABASE_COPY_FAILED, resetLocalDatabase } from "../storage/database-reset";
+import { resetLocalDatabase } from "../storage/database-reset";
 import { AppSnackbar } from "./widgets/app-snackbar";
 import { Button, Text, useAppTheme } from "./widgets/kit";
 import { PosDialog } from "./widgets/pos-dialog";
@@ -39,9 +39,7 @@ export function DatabaseResetDialog({ visible, errors, isResetRequired, onDismis
     try {
       setCopy(await resetLocalDatabase());
     } catch (error) {
-      const cause = errorMessage(error, t("importExport.resetDatabaseFailed"));
-      const isCopyMissing = toRecord(error).code === DATABASE_COPY_FAILED;
-      setMessage(isCopyMissing ? t("databaseReset.copyFailed", { cause }) : cause);
+      setMessage(describeResetFailure(error));
     }
     setIsResetting(false);
     setIsArmed(false);

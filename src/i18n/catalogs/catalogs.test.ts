@@ -36,6 +36,8 @@ const ADDED_KEYS = [
   "importExport.importForeign",
   "importExport.importDamaged",
   "importExport.importNewer",
+  "importExport.qrTooLarge",
+  "importExport.qrScanRefused",
   "importExport.s3Failures.",
   "sync.hostError",
 ];

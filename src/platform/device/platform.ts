@@ -6,6 +6,7 @@ import type { SettingsFileModule } from "../settings-file";
 import { databaseBackupOf } from "./database-backup";
 import { pickTextFile, saveWithPicker } from "./file-pickers";
 import { connectHost, type HostConnection } from "./host-connection";
+import { qrCodeScan } from "./qr-code-scan";
 import { openDeviceSqlite } from "./sqlite";
 
 /** Undefined when another page of the till is open. */
@@ -51,5 +52,6 @@ function modulesOf(host: HostConnection): Partial<NativeModules> {
     StoredUpload: host.module("StoredUpload"),
     DatabaseBackup: databaseBackupOf(host),
     SmtpMail: host.module("SmtpMail"),
+    QrCodeScan: qrCodeScan,
   };
 }

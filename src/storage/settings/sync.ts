@@ -87,8 +87,15 @@ export function setPendingShopWipe(flag: boolean): void {
   setSetting(SYNC_KEYS.pendingShopWipe, flag ? "1" : "");
 }
 
-/** Keeps the data of two shops apart: a paired save that leads to another shop demands a wipe before the next sync. */
 export function saveSyncSettings(fields: Given<SyncSettings>): void {
+  saveSettings("sync", listSyncEntries(fields));
+}
+
+/**
+ * What saving these fields writes. Keeps the data of two shops apart: a paired save that leads to another shop demands
+ * a wipe before the next sync.
+ */
+export function listSyncEntries(fields: Given<SyncSettings>): SettingEntry[] {
   const bound = getBoundSyncShop();
   const stored = getSyncSettings();
   const host = (fields.synchost === undefined ? stored.synchost : fields.synchost) ?? "";
@@ -117,7 +124,7 @@ export function saveSyncSettings(fields: Given<SyncSettings>): void {
       ...bindShop(bound, host, toTrimmedText(fields.syncmandantid), mandantId ?? stored.syncmandantid),
     );
   }
-  saveSettings("sync", entries);
+  return entries;
 }
 
 function bindShop(

@@ -1,8 +1,9 @@
-import { use, useEffect, useState } from "react";
+import { use } from "react";
 import { Image, StyleSheet, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
+import { canSharePictures } from "../../platform/share-png";
 import { RECEIPT_BITMAP_WIDTH } from "../../printing/render/raster";
-import { isPrinterConfigured, onPrinterStatusChange } from "../../printing/service";
+import { useIsPrinterAvailable } from "../../printing/use-printer-available";
 import type { PosDialogLayoutContext } from "../../shell/widgets/dialog-layout";
 import { Button, useAppTheme } from "../../shell/widgets/kit";
 import { PosDialog } from "../../shell/widgets/pos-dialog";
@@ -10,7 +11,7 @@ import { buildTwoColumnDialogBodies, PosDialogTwoColumnBody } from "../../shell/
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
 import type { TseTaxRegistrationBitmap } from "./registration/registration-bitmap";
 import { TaxRegistrationControls } from "./tax-registration-controls";
-import { canShareSheet, TaxRegistrationDraft, type TaxRegistrationSubject } from "./tax-registration-draft";
+import { TaxRegistrationDraft, type TaxRegistrationSubject } from "./tax-registration-draft";
 
 export interface TseTaxRegistrationDialogProps extends TaxRegistrationSubject {
   visible: boolean;
@@ -24,20 +25,6 @@ export function TseTaxRegistrationDialog({ visible, ...props }: TseTaxRegistrati
   return visible ? <OpenDialog {...props} /> : null;
 }
 
-function checkPrinterAvailable(): boolean {
-  try {
-    return isPrinterConfigured();
-  } catch {
-    return false;
-  }
-}
-
-function useIsPrinterAvailable(given: boolean | undefined): boolean {
-  const [isAvailable, setIsAvailable] = useState(checkPrinterAvailable);
-  useEffect(() => onPrinterStatusChange(() => setIsAvailable(checkPrinterAvailable())), []);
-  return given ?? isAvailable;
-}
-
 function OpenDialog({
   onDismiss,
   printerAvailable,
@@ -47,8 +34,9 @@ function OpenDialog({
   const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const [draft, state] = useStateHolder(() => new TaxRegistrationDraft());
-  const isPrinterAvailable = useIsPrinterAvailable(printerAvailable);
-  const canShare = canShareSheet();
+  const isPrinterConfigured = useIsPrinterAvailable();
+  const isPrinterAvailable = printerAvailable ?? isPrinterConfigured;
+  const canShare = canSharePictures();
   const isBusy = state.printing || state.sharing;
   const subject = { cashRegisterId, tseStatus };
   const { data, bitmap } = draft.buildSheetPayload(subject);

@@ -1,5 +1,5 @@
 import { t } from "../../i18n";
-import { nativeModule } from "../../platform/platform";
+import { sharePng } from "../../platform/share-png";
 import { errorMessage } from "../../platform/values";
 import { printBitmap } from "../../printing/service";
 import { StateHolder } from "../../storage/state-holder";
@@ -13,7 +13,6 @@ import {
 } from "./registration/tax-registration-data";
 
 const FILE_NAME = "kassenmeldung-146a-ao.png";
-const PNG_DATA_URL = /^data:image\/png;base64,(.+)$/i;
 const MAX_DEVICE_COUNT_DIGITS = 4;
 
 export interface TaxRegistrationEntries {
@@ -43,10 +42,6 @@ export interface TaxRegistrationSubject {
 export interface TaxRegistrationSheet {
   data: TseTaxRegistrationData;
   bitmap: TseTaxRegistrationBitmap;
-}
-
-export function canShareSheet(): boolean {
-  return Boolean(nativeModule("ShareImage")?.sharePngBase64);
 }
 
 /** One opening of the dialog. Nothing of it is stored. */
@@ -102,11 +97,8 @@ export class TaxRegistrationDraft extends StateHolder<TaxRegistrationState> {
   onShareOrSave(subject: TaxRegistrationSubject): Promise<void> {
     return this.run("sharing", "tse.taxRegShareFailed", async () => {
       const { data, bitmap } = this.buildSheetPayload(subject);
-      const pngBase64 = PNG_DATA_URL.exec(bitmap.dataUrl)?.[1];
-      const module = nativeModule("ShareImage");
-      if (!module || !pngBase64) throw new Error(t("tse.taxRegShareFailed"));
-      const shared = await module.sharePngBase64(pngBase64, buildTseTaxRegistrationText(data), FILE_NAME);
-      const places = shared?.savedAs ?? [];
+      const places = await sharePng(bitmap.dataUrl, buildTseTaxRegistrationText(data), FILE_NAME);
+      if (!places) throw new Error(t("tse.taxRegShareFailed"));
       return places.length > 0 ? `${t("tse.taxRegSavedPng")}: ${places.join(", ")}` : "";
     });
   }

@@ -70,6 +70,8 @@ export const importExport = {
     "Wählen Sie die Gruppen und scannen Sie den Code mit einem anderen Gerät. Er kann Geheimnisse enthalten (API-Schlüssel, Sync-Token, PIN). Das TSE-Auth-Token ist nicht enthalten.",
   qrExportEmpty: "Für die gewählten Gruppen sind noch keine übertragbaren Einstellungen gesetzt.",
   qrExportFailed: "Einstellungen-QR konnte nicht erstellt werden",
+  qrTooLarge:
+    "Für einen QR-Code sind es zu viele Einstellungen. Wählen Sie weniger Gruppen, zum Beispiel ohne die eigene Sprache.",
   qrFieldsIncluded: "{{count}} Felder enthalten",
   qrGroupsTitle: "Enthalten",
   qrGroupsImportTitle: "Übernehmen",
@@ -98,6 +100,7 @@ export const importExport = {
   qrScanCameraHint: "Kamera auf den QR-Code richten.",
   qrScanCancelled: "Scan abgebrochen",
   qrScanUnavailable: "QR-Scanner ist auf diesem Gerät nicht verfügbar",
+  qrScanRefused: "Die Kamera ist gesperrt. Erlauben Sie der Kasse den Zugriff darauf, oder wählen Sie eine Datei.",
   qrScanFailed: "QR-Scan fehlgeschlagen",
   qrScanned: "QR-Code gescannt",
   qrFileButton: "Oder Datei",

@@ -68,6 +68,8 @@ export const importExport = {
     "Choose which groups to include, then scan this code on another device. It may contain secrets (API keys, sync token, PIN). TSE pairing token is not included.",
   qrExportEmpty: "No transferable settings are set yet for the selected groups.",
   qrExportFailed: "Could not build settings QR",
+  qrTooLarge:
+    "These are too many settings for one QR code. Choose fewer groups, for example without the custom language.",
   qrFieldsIncluded: "{{count}} fields included",
   qrGroupsTitle: "Include",
   qrGroupsImportTitle: "Apply",
@@ -96,6 +98,7 @@ export const importExport = {
   qrScanCameraHint: "Point the camera at the QR code.",
   qrScanCancelled: "Scan cancelled",
   qrScanUnavailable: "QR scanner is not available on this device",
+  qrScanRefused: "The camera is blocked. Allow the till to use it, or choose a file.",
   qrScanFailed: "QR scan failed",
   qrScanned: "QR code scanned",
   qrFileButton: "Or file",

@@ -1,0 +1,173 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { chromium, type Page } from "playwright-core";
+import { afterEach, expect, test } from "vitest";
+import { startMailServer } from "../peers/mail-server";
+import { decodePngDataUrlToCanvas } from "../src/printing/render/png-canvas";
+import { findAccessibilityFaults } from "./harness/axe";
+import { Cashier, listGoods } from "./harness/cashier";
+import { screenshot } from "./harness/screenshot";
+import { startShop } from "./harness/shop";
+import { startTill } from "./harness/till";
+
+const cleanUps: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
+});
+
+async function openSection(page: Page, section: string): Promise<void> {
+  await page.getByTestId("pos-settings").click();
+  await page.getByTestId(`settings-section-${section}`).click();
+}
+
+async function choose(page: Page, testId: string, path: string): Promise<void> {
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByTestId(testId).click();
+  await (await chooser).setFiles(path);
+}
+
+function readTables(path: string): Record<string, unknown[]> {
+  const database = new Database(path, { readonly: true });
+  const tables = database.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[];
+  const rows = Object.fromEntries(tables.map((table) => [table, database.prepare(`SELECT * FROM ${table}`).all()]));
+  database.close();
+  return rows;
+}
+
+const readSettings = (folder: string) =>
+  Object.fromEntries(
+    (readTables(join(folder, "orvane.db")).settings as { key: string; value: string }[]).map(({ key, value }) => [
+      key,
+      value,
+    ]),
+  );
+
+test("after export, reset and import the till is as before, and a picture picked as database changes nothing", async () => {
+  const shop = await startShop();
+  cleanUps.push(shop.close);
+  const { page, dataFolder, downloadsFolder, pageErrors } = shop.till;
+  const cashier = new Cashier(page);
+  const live = join(dataFolder, "orvane.db");
+  const jam = listGoods().find(({ barcode, options }) => barcode && options.length === 0)!;
+  await cashier.scan(jam.barcode);
+  await cashier.payCash();
+  await cashier.press("panel-receipt-detail-close");
+  await cashier.scan(jam.barcode);
+  const countSigned = () =>
+    (readTables(live).receipts as Record<string, unknown>[]).filter(({ status, tse_finish_json, tse_start_json }) =>
+      status === "paid" ? tse_finish_json : tse_start_json,
+    ).length;
+  await expect.poll(countSigned, { timeout: 5_000 }).toBe(2);
+  await openSection(page, "importexport");
+
+  await page.getByTestId("database-export").click();
+  await page.getByText("Speicherort").waitFor();
+  const exported = join(downloadsFolder, "orvane-backup.db");
+  const before = readTables(exported);
+  expect(before.receipts).toHaveLength(2);
+
+  const picture = join(dataFolder, "bild.png");
+  writeFileSync(picture, "\x89PNG");
+  await choose(page, "database-import", picture);
+  await page.getByText("Diese Datei ist keine Datenbank der Kasse. Es wurde nichts geändert.").waitFor();
+  expect(readTables(live)).toEqual(before);
+
+  await page.getByTestId("database-reset").click();
+  await page.getByTestId("database-reset-confirm").click();
+  await page.getByText("Richten Sie als Nächstes die TSE neu ein").waitFor();
+  expect(readTables(live).receipts).toEqual([]);
+  await screenshot(page, "database-reset-in-settings");
+
+  await choose(page, "database-import", exported);
+  await page.getByText("Datenbank importiert").waitFor();
+  expect(readTables(live)).toEqual(before);
+  await page.getByTestId("settings-back").click();
+  await page.getByTestId("receipt-panel").getByText(jam.name).first().waitFor();
+  await cashier.payCash();
+  expect(pageErrors).toEqual([]);
+});
+
+/** A video of one picture, as Chromium's simulated camera shows it. */
+function filmPng(path: string, film: string): void {
+  const [width, height] = [1280, 720];
+  const png = decodePngDataUrlToCanvas(readFileSync(path).toString("base64"));
+  const { data } = png.getContext()!.getImageData();
+  const light = Buffer.alloc(width * height, 200);
+  const [left, top] = [(width - png.width) >> 1, (height - png.height) >> 1];
+  for (let y = 0; y < png.height; y++) {
+    for (let x = 0; x < png.width; x++) light[(top + y) * width + left + x] = data[(y * png.width + x) * 4]!;
+  }
+  const colour = Buffer.alloc((width * height) / 2, 128);
+  writeFileSync(film, Buffer.concat([Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1\nFRAME\n`), light, colour]));
+}
+
+test("settings travel as a QR code, read from its picture and by the camera", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kolvani-"));
+  cleanUps.push(() => rmSync(folder, { recursive: true }));
+  const source = await startTill();
+  cleanUps.push(source.close);
+  await openSection(source.page, "baseinfo");
+  await source.page.getByLabel("Firma").fill("Bäckerei Ährengold & Söhne");
+  await source.page.getByTestId("base-info-save").click();
+  await source.page.getByTestId("settings-section-importexport").click();
+  await source.page.getByTestId("settings-qr-export").click();
+  await source.page.getByTestId("settings-qr-code").waitFor();
+  expect(await findAccessibilityFaults(source.page)).toEqual([]);
+  await source.page.getByTestId("settings-qr-share").click();
+  await source.page.getByText("Speicherort:").waitFor();
+  const code = join(source.downloadsFolder, "orvane-settings-qr.png");
+
+  const film = join(folder, "code.y4m");
+  filmPng(code, film);
+  const browser = await chromium.launch({
+    executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+    args: [
+      "--no-sandbox",
+      "--use-fake-device-for-media-stream",
+      "--use-fake-ui-for-media-stream",
+      `--use-file-for-fake-video-capture=${film}`,
+    ],
+  });
+  cleanUps.push(() => browser.close());
+  for (const load of ["file", "scan"]) {
+    const target = await startTill({ browser });
+    cleanUps.push(target.close);
+    await openSection(target.page, "importexport");
+    await target.page.getByTestId("settings-qr-import").click();
+    if (load === "file") await choose(target.page, "settings-qr-file", code);
+    else await target.page.getByTestId("settings-qr-scan").click();
+    await target.page.getByTestId("settings-qr-group-baseinfo").waitFor();
+    await screenshot(target.page, `settings-qr-${load}`);
+    await target.page.getByTestId("settings-qr-apply").click();
+    await target.page.getByText("Einstellungen aus QR importiert").waitFor();
+    expect(readSettings(target.dataFolder).company).toBe("Bäckerei Ährengold & Söhne");
+    expect(target.pageErrors).toEqual([]);
+  }
+});
+
+test("a test mail goes out with what stands in the fields, and a refused login says what to do", async () => {
+  const mail = await startMailServer();
+  cleanUps.push(mail.close);
+  const till = await startTill({ deployment: mail.deployment });
+  cleanUps.push(till.close);
+  const { page } = till;
+  await openSection(page, "email");
+  const fields = { emailSender: "kasse@laden.example", smtpHost: mail.host, smtpPort: "587", smtpUser: mail.user };
+  const receivers = { backupEmailReceiver: "buero@laden.example" };
+  for (const [name, text] of Object.entries({ ...fields, smtpPassword: mail.password.trim(), ...receivers })) {
+    await page.getByTestId(`email-${name}`).fill(text);
+  }
+  await page.getByTestId("email-test-backup").click();
+  await page.getByText("Der Mailserver lehnt die Anmeldung ab.").waitFor();
+  await screenshot(page, "email-failure");
+  // Blanks belong to this password.
+  await page.getByTestId("email-smtpPassword").fill(mail.password);
+  await page.getByTestId("email-test-backup").click();
+  await page.getByText("orvane-backup-slim.db per E-Mail gesendet").waitFor();
+  const [received] = mail.mails;
+  expect(received).toMatchObject({ subject: "Kolvani Datenbanksicherung", receivers: ["buero@laden.example"] });
+  expect(received!.attachments[0]!.content.includes(mail.password)).toBe(false);
+  expect(till.pageErrors).toEqual([]);
+});

@@ -1,0 +1,113 @@
+import { use, useState } from "react";
+import { StyleSheet } from "react-native";
+import { LocaleContext } from "../../i18n/providers";
+import { AppDialog } from "../../shell/widgets/app-dialog";
+import { AppDialogTitle } from "../../shell/widgets/app-dialog-title";
+import { ErrorText } from "../../shell/widgets/error-text";
+import { FormCard } from "../../shell/widgets/form-card";
+import { Button, DialogActions, Text, useAppTheme } from "../../shell/widgets/kit";
+import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { isBackupEmailConfigured } from "../mail/delivery";
+import type { DatabaseEditor, DatabaseEditorState } from "./database-editor";
+
+export interface DatabaseSectionProps {
+  editor: DatabaseEditor;
+  state: DatabaseEditorState;
+}
+
+export function DatabaseSection({ editor, state }: DatabaseSectionProps) {
+  const { t } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  const [isConfirmOpen, setIsConfirmOpen] = useState(false);
+  const { running, exportPath, formerData, failure, dbVersion } = state;
+  const isBusy = running !== null;
+  const canMail = isBackupEmailConfigured();
+  const closeConfirm = () => setIsConfirmOpen(false);
+  return (
+    <FormCard isHeadless>
+      <ReadOnlyField mono label={t("importExport.dbVersion")} value={dbVersion} />
+      {formerData !== "" && (
+        <Text role="status" variant="bodyMedium" selectable style={styles.breakable} testID="database-former">
+          {formerData}
+        </Text>
+      )}
+      <Button
+        mode="contained"
+        icon="download"
+        loading={running === "export"}
+        disabled={isBusy}
+        onPress={editor.onExport}
+        testID="database-export"
+      >
+        {t("importExport.exportButton")}
+      </Button>
+      {exportPath !== "" && <ReadOnlyField mono label={t("importExport.savedPath")} value={exportPath} />}
+      <Button
+        mode="outlined"
+        icon="email-outline"
+        loading={running === "mail"}
+        disabled={isBusy || !canMail}
+        onPress={editor.onMail}
+        testID="database-mail"
+      >
+        {t("importExport.emailBackupButton")}
+      </Button>
+      {!canMail && (
+        <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
+          {t("importExport.emailBackupHint")}
+        </Text>
+      )}
+      <Button
+        mode="outlined"
+        icon="upload"
+        loading={running === "import"}
+        disabled={isBusy}
+        onPress={editor.onImport}
+        testID="database-import"
+      >
+        {t("importExport.importButton")}
+      </Button>
+      <Button
+        mode="outlined"
+        icon="database-remove"
+        textColor={colors.error}
+        loading={running === "reset"}
+        disabled={isBusy}
+        onPress={() => setIsConfirmOpen(true)}
+        testID="database-reset"
+      >
+        {t("importExport.resetDatabaseButton")}
+      </Button>
+      <ErrorText text={failure} testID="database-failure" />
+      <AppDialog visible={isConfirmOpen} onDismiss={closeConfirm} style={styles.dialog} testID="dialog-reset-confirm">
+        <AppDialogTitle icon="database-remove" iconColor={colors.error}>
+          {t("importExport.resetDatabaseConfirmTitle")}
+        </AppDialogTitle>
+        <Text variant="bodyMedium" style={styles.message}>
+          {t("importExport.resetDatabaseConfirmMessage")}
+        </Text>
+        <Text variant="bodyMedium" style={styles.message}>
+          {t("databaseReset.copyFirst")}
+        </Text>
+        <DialogActions>
+          <Button
+            textColor={colors.error}
+            onPress={() => {
+              closeConfirm();
+              void editor.onReset();
+            }}
+            testID="database-reset-confirm"
+          >
+            {t("importExport.resetDatabaseButton")}
+          </Button>
+        </DialogActions>
+      </AppDialog>
+    </FormCard>
+  );
+}
+
+const styles = StyleSheet.create({
+  breakable: { overflowWrap: "anywhere" } as object,
+  dialog: { maxWidth: 480 },
+  message: { paddingHorizontal: 24, paddingBottom: 8 },
+});

@@ -1,0 +1,100 @@
+import { t } from "../../i18n";
+import { describeFailure } from "../../i18n/failure-text";
+import { nativeModule } from "../../platform/platform";
+import type { QrCodeScanError } from "../../platform/qr-code-scan";
+import { errorMessage } from "../../platform/values";
+import { StateHolder } from "../../storage/state-holder";
+import { groupsForSettingsKeys, type SettingsQrGroup } from "./qr-groups";
+import { applySettingsQrPayload } from "./qr-import";
+import { filterSettingsByGroups, parseSettingsQrPayload, type TransferredSettings } from "./qr-payload";
+
+export interface QrImportState {
+  /** Null: nothing is loaded yet. */
+  settings: TransferredSettings | null;
+  /** Of which the settings have something. */
+  availableGroups: readonly SettingsQrGroup[];
+  groups: readonly SettingsQrGroup[];
+  /** What would be stored. */
+  previewKeys: readonly string[];
+  error: string;
+  /** The user is choosing or scanning. */
+  busy: boolean;
+}
+
+const EMPTY = { settings: null, availableGroups: [], groups: [], previewKeys: [] };
+
+const SOURCE_ERRORS: Record<QrCodeScanError, string> = {
+  QR_SCAN_CANCELLED: "qrScanCancelled",
+  QR_SCAN_UNAVAILABLE: "qrScanUnavailable",
+  QR_SCAN_REFUSED: "qrScanRefused",
+  QR_FILE_CANCELLED: "qrFileCancelled",
+  QR_FILE_NO_QR: "qrFileNoQr",
+};
+
+export const isQrScanAvailable = (): boolean => nativeModule("QrCodeScan") !== undefined;
+
+/** One opening of the import dialog. */
+export class QrImportDraft extends StateHolder<QrImportState> {
+  constructor() {
+    super({ ...EMPTY, error: "", busy: false });
+  }
+
+  readonly onScan = (): Promise<void> =>
+    this.load("qrScanUnavailable", "qrScanFailed", (module) =>
+      module.scan({ hint: t("importExport.qrScanCameraHint"), cancel: t("common.cancel") }),
+    );
+
+  readonly onPickFile = (): Promise<void> =>
+    this.load("qrFileUnavailable", "qrFileFailed", (module) => module.pickFile());
+
+  private async load(
+    unavailableKey: string,
+    failureKey: string,
+    read: (module: NonNullable<ReturnType<typeof nativeModule<"QrCodeScan">>>) => Promise<string>,
+  ): Promise<void> {
+    const module = nativeModule("QrCodeScan");
+    if (this.getState().busy) return;
+    if (!module) {
+      this.setState({ error: t(`importExport.${unavailableKey}`) });
+      return;
+    }
+    this.setState({ busy: true, error: "" });
+    try {
+      this.take(await read(module));
+    } catch (error) {
+      const key = SOURCE_ERRORS[(error as { code?: QrCodeScanError }).code!];
+      if (!key) console.error("[SettingsQrImport] Nothing read:", error);
+      this.setState({ error: key ? t(`importExport.${key}`) : errorMessage(error, t(`importExport.${failureKey}`)) });
+    } finally {
+      this.setState({ busy: false });
+    }
+  }
+
+  private take(text: string): void {
+    const parsed = parseSettingsQrPayload(text);
+    if (!parsed.ok) {
+      this.setState({ ...EMPTY, error: t(`importExport.qrError.${parsed.error}`) });
+      return;
+    }
+    const availableGroups = groupsForSettingsKeys(parsed.keys);
+    this.setState({ settings: parsed.settings, availableGroups });
+    this.chooseGroups(availableGroups);
+  }
+
+  readonly chooseGroups = (groups: readonly SettingsQrGroup[]): void => {
+    const previewKeys = Object.keys(filterSettingsByGroups(this.getState().settings ?? {}, groups));
+    this.setState({ groups, previewKeys, error: groups.length > 0 ? "" : t("importExport.qrNoGroupsSelected") });
+  };
+
+  /** Answers the keys that were written; null where the dialog has to tell what went wrong. */
+  readonly apply = (): string[] | null => {
+    const { settings, groups } = this.getState();
+    try {
+      return applySettingsQrPayload(settings ?? {}, { groups });
+    } catch (error) {
+      console.error("[SettingsQrImport] Settings not applied:", error);
+      this.setState({ error: describeFailure(error, t("importExport.qrFileFailed")) });
+      return null;
+    }
+  };
+}

@@ -1,0 +1,38 @@
+import { refreshCustomLocale } from "../../i18n";
+import { refreshTheme } from "../../i18n/theme-controller";
+import { listSyncEntries } from "../../storage/settings/sync";
+import {
+  CUSTOM_LANGUAGE_KEY,
+  CUSTOM_THEME_KEY,
+  notifySettingsSaved,
+  TSE_KEYS,
+  writeSettings,
+} from "../../storage/settings-store";
+import { restartSyncService } from "../../sync/service";
+import { restartTseService } from "../../tse/service";
+import { restartS3BackupService } from "../service";
+import { groupsForSettingsKeys, SETTINGS_QR_KEYS } from "./qr-groups";
+import { filterSettingsByGroups, type GroupChoice, type TransferredSettings } from "./qr-payload";
+
+/** Stores the settings, all or none, and lets the till work by them. Answers the keys that were written. */
+export function applySettingsQrPayload(settings: TransferredSettings, { groups }: GroupChoice = {}): string[] {
+  const chosen = groups ? filterSettingsByGroups(settings, groups) : settings;
+  const keys = SETTINGS_QR_KEYS.filter((key) => Object.hasOwn(chosen, key));
+  if (keys.length === 0) return [];
+  const written = groupsForSettingsKeys(keys);
+  const hasTse = written.includes("tse");
+  const hasSync = written.includes("sync");
+  writeSettings([
+    ...keys.map((key) => [key, chosen[key]] as const),
+    ...(hasSync ? listSyncEntries(chosen) : []),
+    // The other till's login is its own: this one has to log in to the TSE anew.
+    ...(hasTse ? [[TSE_KEYS.authToken, ""] as const] : []),
+  ]);
+  if (hasTse) restartTseService();
+  if (hasSync) restartSyncService();
+  if (keys.includes(CUSTOM_LANGUAGE_KEY)) refreshCustomLocale();
+  if (keys.includes(CUSTOM_THEME_KEY)) refreshTheme();
+  notifySettingsSaved("qrImport");
+  if (written.includes("s3backup")) restartS3BackupService();
+  return hasTse ? [...keys, TSE_KEYS.authToken] : keys;
+}
