@@ -16,7 +16,7 @@ import {
   getLastReconciliation,
   listReceiptsForReconciliation,
 } from "../../sales/reconciliation";
-import type { Receipt, Reconciliation, ReconciliationReport } from "../../sales/types";
+import type { Receipt, Reconciliation } from "../../sales/types";
 import { base64ToBytes } from "../../storage/bytes";
 import { getBaseInfoSettings } from "../../storage/settings/base-info";
 import { getEmailSettings } from "../../storage/settings/email";
@@ -24,8 +24,6 @@ import { getTseSettings } from "../../storage/settings/tse";
 import { getTseStatus } from "../../tse/service";
 import { buildReconciliationCsv } from "./closing-csv";
 import { isReconciliationEmailConfigured, sendEmail, smtpConfigFromSettings, textAttachment } from "./delivery";
-
-const RECEIPTS_PER_TURN = 20;
 
 /** False: nobody is to receive closings. */
 export async function sendReconciliationEmail(reconciliationId: number | string): Promise<boolean> {
@@ -37,7 +35,13 @@ export async function sendReconciliationEmail(reconciliationId: number | string)
   if (!report) throw new Error("missing reconciliation report");
   const { id, createdAt } = report.reconciliation;
   const picture = await renderReconciliation(buildReconciliationRenderRequest(report));
-  const monospaceText = await writeReport(report, receipts);
+  const monospaceText = await buildReconciliationFullMonospaceText(report, describeReceipts(receipts), {
+    locale: getLocale(),
+    template: getStoredReconciliationTemplate(),
+    baseInfo: getBaseInfoSettings(),
+    tseSettings: getTseSettings(),
+    tseStatus: getTseStatus(),
+  });
   const intro = t("email.reconciliationBody", { id, createdAt });
   const settings = getEmailSettings();
   const name = `reconciliation-${id}`;
@@ -68,20 +72,10 @@ export async function sendLastReconciliationEmail(): Promise<Reconciliation> {
   return last;
 }
 
-async function writeReport(report: ReconciliationReport, receipts: readonly Receipt[]): Promise<string> {
-  const entries: ReceiptTextEntry[] = [];
+function* describeReceipts(receipts: readonly Receipt[]): Generator<ReceiptTextEntry> {
   for (const receipt of receipts.toSorted(byCompletion)) {
-    entries.push({ receipt, payment: findCardPayment(receipt), template: getPaidReceiptTemplateFor(receipt) });
-    // A day has hundreds of receipts, and the next customer may be waiting.
-    if (entries.length % RECEIPTS_PER_TURN === 0) await new Promise((resolve) => setTimeout(resolve));
+    yield { receipt, payment: findCardPayment(receipt), template: getPaidReceiptTemplateFor(receipt) };
   }
-  return buildReconciliationFullMonospaceText(report, entries, {
-    locale: getLocale(),
-    template: getStoredReconciliationTemplate(),
-    baseInfo: getBaseInfoSettings(),
-    tseSettings: getTseSettings(),
-    tseStatus: getTseStatus(),
-  });
 }
 
 function byCompletion(a: Receipt, b: Receipt): number {

@@ -23,16 +23,21 @@ export function buildReconciliationText(report: ReconciliationReport, options: R
   return `${expandTemplateToLines(resolveReconciliationTemplate(template), { fields }).join("\n")}\n`;
 }
 
+/** A day has hundreds of receipts, and the next customer may be waiting. */
+const RECEIPTS_PER_TURN = 20;
+
 /** The report, and behind it each of the day's receipts. */
-export function buildReconciliationFullMonospaceText(
+export async function buildReconciliationFullMonospaceText(
   report: ReconciliationReport,
-  entries: readonly ReceiptTextEntry[],
+  entries: Iterable<ReceiptTextEntry>,
   options: ReportTextOptions & Pick<ReceiptTextOptions, "baseInfo" | "tseSettings" | "tseStatus"> = {},
-): string {
+): Promise<string> {
   const { template: _ofReport, baseInfo = report, ...shared } = options;
-  const texts = entries.map(({ receipt, payment, template }) =>
-    buildReceiptText(receipt, { ...shared, baseInfo, payment, template }).trimEnd(),
-  );
+  const texts: string[] = [];
+  for (const { receipt, payment, template } of entries) {
+    texts.push(buildReceiptText(receipt, { ...shared, baseInfo, payment, template }).trimEnd());
+    if (texts.length % RECEIPTS_PER_TURN === 0) await new Promise((resolve) => setTimeout(resolve));
+  }
   const pieces = texts.filter(Boolean).flatMap((text) => [doubleRule(), text]);
   const reportText = buildReconciliationText(report, options);
   return pieces.length > 0 ? `${[reportText.trimEnd(), ...pieces].join("\n")}\n` : reportText;

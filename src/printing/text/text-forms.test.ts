@@ -131,7 +131,7 @@ test("only a template that differs from the built-in one is stored", () => {
   expect(resolveReceiptTemplate(" \n")).toBe(DEFAULT_RECEIPT_TEMPLATE);
 });
 
-test("a closing's text, its receipts behind it, and the page that carries it", () => {
+test("a closing's text, its receipts behind it, and the page that carries it", async () => {
   const report = {
     reconciliation: { id: 12, createdAt: "2026-07-20T18:00:00.000Z" },
     previousReconciliation: null,
@@ -150,7 +150,7 @@ test("a closing's text, its receipts behind it, and the page that carries it", (
     paymentTotals: { cash: 210.5, card: 0 },
     paymentTotal: 210.5,
   } as unknown as ReconciliationReport;
-  const text = buildReconciliationFullMonospaceText(report, [
+  const text = await buildReconciliationFullMonospaceText(report, [
     { receipt: receipt({ lines: [line({ name: "A&<b>" })] }) },
   ]);
   for (const part of [

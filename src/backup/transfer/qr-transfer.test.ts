@@ -1,0 +1,127 @@
+import jsQR from "jsqr";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { decodePngDataUrlToCanvas } from "../../printing/render/png-canvas";
+import { getDatabase } from "../../storage/database";
+import { getBoundSyncShop, isPendingShopWipe } from "../../storage/settings/sync";
+import { getSetting, onSettingsSaved, setSetting, writeSettings } from "../../storage/settings-store";
+import { buildSettingsQrBitmap, wrapCaptionText } from "./qr-bitmap";
+import { SETTINGS_QR_KEYS } from "./qr-groups";
+import { applySettingsQrPayload } from "./qr-import";
+import { buildSettingsQrPayload, encodeSettingsQrString, parseSettingsQrPayload } from "./qr-payload";
+
+beforeEach(() => {
+  vi.spyOn(console, "log").mockReturnValue();
+  getDatabase().execute("DELETE FROM settings");
+  // A cache would still know them.
+  writeSettings(SETTINGS_QR_KEYS.map((key) => [key, ""]));
+  for (const key of ["syncboundhost", "syncboundmandantid", "syncpendingshopwipe"]) setSetting(key, "");
+});
+
+describe("payload", () => {
+  it("holds 36 known settings at most, without blank ones and without the TSE's login", () => {
+    expect(SETTINGS_QR_KEYS).toHaveLength(36);
+    writeSettings([
+      ["company", " Laden "],
+      ["zip", "  "],
+      ["synccert", "\r\n-----BEGIN CERTIFICATE-----\r\n\r\nAB\r\n"],
+      ["tseauthtoken", "geheim"],
+      ["smtphost", "mail"],
+    ]);
+    expect(encodeSettingsQrString({ groups: ["SYNC", "baseinfo", "tse", "sync", "x"] })).toBe(
+      '{"orvanesettings":1,"company":" Laden ","synccert":"-----BEGIN CERTIFICATE-----\\nAB"}',
+    );
+    expect(buildSettingsQrPayload({ groups: [] })).toEqual({ orvanesettings: 1 });
+  });
+
+  it.each<[input: unknown, expected: object | string]>([
+    [" ", "empty"],
+    ["{", "invalidJson"],
+    ["[1]", "invalidPayload"],
+    ["null", "invalidPayload"],
+    ['{"company":"A"}', "notSettingsQr"],
+    ['{"orvanesettings":"1","company":"A"}', "notSettingsQr"],
+    ['{"orvanesettings":1,"tseauthtoken":"x","company":null,"__proto__":"x","zip":{}}', "noSettings"],
+    ['{"orvanesettings":true,"syncport":8443,"company":""}', { syncport: "8443", company: "" }],
+    ['{"bucket":" b ","secretAccessKey":"s"}', { s3backupbucket: "b", s3backupsecretkey: "s" }],
+    ['{"bucket":"b"}', "notSettingsQr"],
+  ])("%s reads as %o", (input, expected) => {
+    const result = parseSettingsQrPayload(input);
+    expect(result.ok ? result.settings : result.error).toEqual(expected);
+  });
+});
+
+describe("import", () => {
+  it("stores chosen groups, clears what is blank, logs the TSE out and announces one save", () => {
+    writeSettings([
+      ["company", "Alt"],
+      ["tseauthtoken", "alt"],
+    ]);
+    const saves: string[] = [];
+    const stop = onSettingsSaved((tag) => saves.push(tag));
+    const settings = { tsebindpin: "1", company: "", smtphost: "mail" };
+    expect(applySettingsQrPayload(settings, { groups: ["tse", "baseinfo"] })).toEqual([
+      "company",
+      "tsebindpin",
+      "tseauthtoken",
+    ]);
+    stop();
+    expect(["company", "tsebindpin", "tseauthtoken", "smtphost"].map(getSetting)).toEqual(["", "1", "", ""]);
+    expect(saves).toEqual(["qrImport"]);
+  });
+
+  it("changes nothing when one setting can't be stored", () => {
+    setSetting("company", "Alt");
+    getDatabase().execute(
+      "CREATE TEMP TRIGGER full BEFORE UPDATE ON settings WHEN NEW.key = 'city' BEGIN SELECT RAISE(ABORT, 'full'); END",
+    );
+    expect(() => applySettingsQrPayload({ company: "Neu", city: "Ulm" })).toThrow("full");
+    getDatabase().execute("DROP TRIGGER full");
+    expect(getSetting("company")).toBe("Alt");
+  });
+
+  it("lets another shop's server begin with a wipe, and the same one go on", () => {
+    const sync = { synchost: "a.example", syncport: "443", syncauthtoken: "t" };
+    applySettingsQrPayload(sync);
+    expect([getBoundSyncShop().host, isPendingShopWipe()]).toEqual(["a.example", false]);
+    applySettingsQrPayload({ ...sync, synchost: "A.example", syncmandantid: "7" });
+    expect([getBoundSyncShop(), isPendingShopWipe()]).toEqual([{ host: "a.example", mandantId: "7" }, false]);
+    applySettingsQrPayload({ ...sync, synchost: "b.example" });
+    expect([getBoundSyncShop().host, isPendingShopWipe(), getSetting("syncmandantid")]).toEqual([
+      "a.example",
+      true,
+      "",
+    ]);
+  });
+});
+
+describe("picture", () => {
+  const read = (dataUrl: string) => {
+    const { width, height, getContext } = decodePngDataUrlToCanvas(dataUrl);
+    return jsQR(new Uint8ClampedArray(getContext()!.getImageData().data), width, height)?.data;
+  };
+
+  it("has whole modules, a quiet zone and a centred place on the paper", () => {
+    expect(buildSettingsQrBitmap("A", { maxCssSize: 400, pixelRatio: 2.6 })).toMatchObject({
+      cssWidth: 377,
+      cssHeight: 377,
+      bitmapWidth: 1131,
+    });
+    const text = `{"company":"Bäckerei Ährengold","x":"${"y".repeat(400)}"}`;
+    const printed = buildSettingsQrBitmap(text, {
+      maxCssSize: 520,
+      canvasWidth: 576,
+      padTop: 16,
+      padBottom: 32,
+      pixelRatio: 1,
+      caption: "Basisdaten",
+    });
+    expect(printed.bitmapWidth).toBe(576);
+    expect(read(printed.dataUrl)).toBe(text);
+    expect(() => buildSettingsQrBitmap("x".repeat(3000))).toThrow("zu viele Einstellungen");
+  });
+
+  it("wraps its caption and cuts words that are longer than a line", () => {
+    expect(wrapCaptionText("  TSE, Synchronisation, SumUp ", 10)).toEqual(["TSE,", "Synchronis", "ation,", "SumUp"]);
+    expect(wrapCaptionText(" ", 10)).toEqual([]);
+  });
+});
