@@ -3,6 +3,7 @@ import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import type { DatabaseBackupHost } from "../../src/platform/database-backup";
+import { runExclusively } from "../../src/storage/run-exclusively";
 import { DB_NAME } from "../../src/storage/schema-layout";
 import type { CopyJob, CopyOutcome } from "../database/copies-thread";
 import { toImportName } from "../database/database-files";
@@ -17,10 +18,14 @@ export function createDatabaseBackup(dataFolder: string) {
     return outcome.value as Result;
   }
 
+  /** A mail after a closing and one that somebody asks for would write into the same file. */
+  const runNext = <Result>(...job: Parameters<typeof runJob>) =>
+    runExclusively(`copies of ${dataFolder}`, () => runJob<Result>(...job));
+
   return {
-    exportDatabase: () => runJob("exportDatabase"),
-    exportSlimDatabase: (maxBytes) => runJob("exportSlimDatabase", maxBytes),
-    prepareDatabase: () => runJob("prepareDatabase"),
+    exportDatabase: () => runNext("exportDatabase"),
+    exportSlimDatabase: (maxBytes) => runNext("exportSlimDatabase", maxBytes),
+    prepareDatabase: () => runNext("prepareDatabase"),
     async receiveDatabase(piece, position) {
       const file = await open(join(dataFolder, toImportName(DB_NAME)), position === 0 ? "w" : "r+", 0o600);
       try {

@@ -23,11 +23,20 @@ export async function exportSqliteDatabase(): Promise<DatabaseExportResult> {
   return requireDatabaseBackup().exportDatabase();
 }
 
+let importing: Promise<string> | null = null;
+
 /**
  * Lets the user choose a database and works with it from then on. Nothing stops before the file is known to be sound.
- * Answers where the former one lies.
+ * Answers where the former one lies. A second call joins the running one.
  */
-export async function importSqliteDatabase(): Promise<string> {
+export function importSqliteDatabase(): Promise<string> {
+  importing ??= pickAndExchange().finally(() => {
+    importing = null;
+  });
+  return importing;
+}
+
+async function pickAndExchange(): Promise<string> {
   await requireDatabaseBackup().pickDatabase().catch(explainRefusal);
   return exchangeDatabase(async () => {
     closeDatabase();
