@@ -17,7 +17,12 @@ export function StatusColumn({ title, children }: { title?: string; children: Re
 export function StatusHeading({ color, children }: { color?: string; children: ReactNode }) {
   const { colors } = useAppTheme();
   return (
-    <Text variant="titleSmall" role="heading" {...{ "aria-level": 3 }} style={{ color: color ?? colors.onSurface }}>
+    <Text
+      variant="titleSmall"
+      role="heading"
+      {...{ "aria-level": 3 }}
+      style={{ color: color ?? colors.onSurface, fontWeight: "bold" }}
+    >
       {children}
     </Text>
   );
