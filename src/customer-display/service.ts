@@ -14,3 +14,4 @@ export const refreshCustomerDisplayTargets = () => engine.refreshTargets();
 export const commandExitCustomerDisplay = (target: string) => engine.commandExit(target);
 export const sendCustomerDisplayAction = engine.sendDisplayAction.bind(engine);
 export const enterCustomerDisplayMode = () => engine.enterPassiveMode();
+export const showStoredDisplayMode = engine.showStoredSettings;
