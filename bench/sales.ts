@@ -52,9 +52,13 @@ export async function measureSales(): Promise<Timing[]> {
           (at) => add(small, 1000 + at),
           (at) => add(large, 1000 + at),
         ]);
+        let lastListed: Awaited<ReturnType<typeof sales.queryReceiptsPage>>["items"][number] | undefined;
         const [cash = 0, listed = 0, found = 0] = await timesOf([
           () => sales.completeCashReceipt({ ...sample, id: sales.createOpenReceipt().id, cashGiven: sample.total }),
-          (at) => sales.queryReceiptsPage({ offset: Math.abs(at) * 10 }),
+          async () => {
+            const { items } = await sales.queryReceiptsPage({ after: lastListed });
+            lastListed = items.at(-1);
+          },
           (at) => sales.queryReceiptsPage({ terms: ["kräuter", String(at)] }),
         ]);
         return { toSmall, toLarge, cash, listed, found };

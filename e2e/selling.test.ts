@@ -152,5 +152,5 @@ test("killed at any moment of a sale, the till shows the receipt as it was, or p
   expect(shop.tse.unit.openTransactions.size, "signed").toBe(0);
   await restart();
   await cashier.press("receipt-nav-last");
-  await cashier.get("panel-receipt-detail").getByText("Beleg R-00001").waitFor();
+  await cashier.get("panel-receipt-detail").getByText("R-00001").waitFor();
 });

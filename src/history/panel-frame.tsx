@@ -1,10 +1,9 @@
-import { type ReactNode, use, useEffect } from "react";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { type ReactNode, use } from "react";
+import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import type { BindPanelAction } from "../pos/tiles/panel-actions";
-import { Text } from "../shell/widgets/kit";
-import { NotSetUp } from "../shell/widgets/not-set-up";
+import { Text, useAppTheme } from "../shell/widgets/kit";
 
 export interface SidePanelProps {
   /** The whole page scrolls. */
@@ -13,48 +12,65 @@ export interface SidePanelProps {
   onBindBack: BindPanelAction;
 }
 
-export interface PanelFrameProps extends SidePanelProps {
+export interface PanelFrameProps {
+  documentScroll: boolean;
   title: string;
   testID: string;
-  /** Without any, the panel says that it is not set up. */
-  children?: ReactNode;
+  /** Beside the title. */
+  controls?: ReactNode;
+  children: ReactNode;
   /** Beside the Close tile. */
   actions?: ReactNode;
+  onClose: () => void;
+  /** A finger is on the fog, which closes as well. */
+  isCloseHeld: boolean;
 }
 
-/** A panel beside the catalog. While it is open, a press on the dimmed catalog goes back. */
-export function PanelFrame({ title, testID, children, actions, ...panel }: PanelFrameProps) {
-  const { documentScroll, onClose, onBindBack } = panel;
-  const { t } = use(LocaleContext);
-  useEffect(() => {
-    onBindBack(onClose, onClose);
-    return () => onBindBack(null, onClose);
-  }, [onBindBack, onClose]);
-  const content = (
-    <>
-      <Text variant="titleMedium">{title}</Text>
-      {children ?? <NotSetUp />}
-    </>
-  );
+/** A panel beside the catalog: title, content, and a row of tiles that ends with Close. */
+export function PanelFrame({ documentScroll, title, testID, controls, children, actions, ...close }: PanelFrameProps) {
+  const { colors } = useAppTheme();
+  const fill = !documentScroll && styles.fill;
   return (
-    <View testID={testID} style={!documentScroll && styles.panel}>
-      {documentScroll ? (
-        <View style={styles.content}>{content}</View>
-      ) : (
-        <ScrollView style={styles.panel} contentContainerStyle={styles.content}>
-          {content}
-        </ScrollView>
-      )}
+    <View testID={testID} style={[fill, { backgroundColor: colors.surfaceContainerLowest }]}>
+      <View style={styles.header}>
+        <Text variant="titleMedium" numberOfLines={1} style={styles.title}>
+          {title}
+        </Text>
+        {controls}
+      </View>
+      <View style={[fill, styles.content]}>{children}</View>
       <BottomButtonBar style={styles.bar}>
         {actions}
-        <BottomButton icon="close" label={t("common.close", "Close")} onPress={onClose} testID={`${testID}-close`} />
+        <CloseTile {...close} testID={`${testID}-close`} />
       </BottomButtonBar>
     </View>
   );
 }
 
+export interface CloseTileProps {
+  onClose: () => void;
+  isCloseHeld: boolean;
+  testID: string;
+}
+
+export function CloseTile({ onClose, isCloseHeld, testID }: CloseTileProps) {
+  const { t } = use(LocaleContext);
+  return (
+    <BottomButton
+      icon="close"
+      label={t("common.close", "Close")}
+      tone="danger"
+      active={isCloseHeld}
+      onPress={onClose}
+      testID={testID}
+    />
+  );
+}
+
 const styles = StyleSheet.create({
-  panel: { flex: 1, minHeight: 0 },
-  content: { padding: 16, gap: 8 },
+  fill: { flex: 1, minHeight: 0 },
+  header: { flexDirection: "row", alignItems: "center", gap: 8, minHeight: 52, paddingHorizontal: 12 },
+  title: { flex: 1, minWidth: 0 },
+  content: { paddingHorizontal: 12 },
   bar: { padding: 8 },
 });

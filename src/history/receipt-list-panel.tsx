@@ -1,21 +1,26 @@
-import { use, useEffect, useState } from "react";
-import { StyleSheet, View } from "react-native";
-import { formatDateTime, formatMoney } from "../i18n";
-import { LocaleContext } from "../i18n/providers";
-import { ArmedHoldTile } from "../pos/tiles/armed-hold-tile";
+import { useEffect } from "react";
+import { StyleSheet, View, type ViewStyle } from "react-native";
+import { t } from "../i18n";
+import { errorMessage } from "../platform/values";
 import type { BindPanelAction } from "../pos/tiles/panel-actions";
-import { PressArea } from "../pos/tiles/press-area";
-import type { ReceiptRenderResult } from "../printing/receipt-render";
-import { getReceipt, listParkedReceipts, listReceiptsSinceLastReconciliation } from "../sales/receipt-queries";
-import { canStartReturn } from "../sales/returns";
-import type { PaymentMethod, Receipt, ReceiptStatus } from "../sales/types";
-import { Text, useAppTheme } from "../shell/widgets/kit";
-import { onReceiptTseDataChange } from "../tse/service";
-import { PanelFrame, type SidePanelProps } from "./panel-frame";
-import { ReceiptPrintTile } from "./receipt-print-tile";
+import {
+  buildReconciliationRenderRequest,
+  type ReceiptRenderResult,
+  renderReconciliation,
+} from "../printing/receipt-render";
+import { getReceipt } from "../sales/receipt-queries";
+import { buildReconciliationReport } from "../sales/reconciliation";
+import type { Receipt, ReceiptListRow } from "../sales/types";
+import { useStateHolder } from "../shell/widgets/use-state-holder";
+import { onReceiptTseDataChange } from "../tse/receipt-data-change";
+import type { SidePanelProps } from "./panel-frame";
+import { isPaid, ReceiptBrowser } from "./receipt-browser";
+import { ReceiptDetail } from "./receipt-detail";
+import { ReceiptList } from "./receipt-list";
+import { useLentAction } from "./use-lent-action";
 
 export interface ReceiptListPanelProps extends SidePanelProps {
-  /** Receipts of one day closing. */
+  /** Receipts of one day closing, and its report over the catalog. */
   reconciliationId?: string | null;
   parkedOnly?: boolean;
   initialReceipt?: Receipt | null;
@@ -24,6 +29,7 @@ export interface ReceiptListPanelProps extends SidePanelProps {
   historyMonthsAgo?: number;
   historyYearsAgo?: number;
   onBindPrint: BindPanelAction;
+  /** Prints the day closing's report. */
   onPrint?: () => void;
   onViewingReceiptChange: (receipt: Receipt | null) => void;
   onReconciliationReport?: (image: ReceiptRenderResult | null) => void;
@@ -35,130 +41,105 @@ export interface ReceiptListPanelProps extends SidePanelProps {
   onReturn: (receipt: Receipt) => void;
 }
 
-const STATUS_KEYS: Partial<Record<ReceiptStatus, string>> = {
-  open: "receipt.statusOpen",
-  parked: "receipt.statusParked",
-  pending: "receipt.statusPending",
-  paid: "receipt.statusPaid",
-  cancelled: "receipt.statusCancelled",
-};
-
-const PAYMENT_KEYS: Record<PaymentMethod, string> = {
-  cash: "receipt.paymentCash",
-  card: "receipt.paymentCard",
-  invoice: "receipt.paymentInvoice",
-};
-
-/** Receipts with what a sale needs of them: to go on with a parked one, see the change, take goods back. */
+/** A list of receipts, and the detail of the one that was chosen. */
 export function ReceiptListPanel(props: ReceiptListPanelProps) {
-  const { initialReceipt = null, singleReceiptMode = false, parkedOnly = false, onViewingReceiptChange } = props;
-  const { t } = use(LocaleContext);
-  const [selected, setSelected] = useState(initialReceipt);
-  const [receipts] = useState(() =>
-    singleReceiptMode ? [] : parkedOnly ? listParkedReceipts() : listReceiptsSinceLastReconciliation(),
-  );
+  const { initialReceipt = null, singleReceiptMode = false, documentScroll } = props;
+  const { onViewingReceiptChange, onReconciliationReport, onReportError } = props;
+  const reconciliationId = props.reconciliationId ? Number(props.reconciliationId) : null;
+  const [browser, { selected, refreshKey }] = useStateHolder(() => new ReceiptBrowser(initialReceipt));
+  const initialId = initialReceipt?.id;
 
-  if (singleReceiptMode && initialReceipt?.id !== selected?.id) setSelected(initialReceipt);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a fresh copy of the same receipt changes nothing
+  useEffect(() => {
+    if (initialReceipt && initialId !== browser.getState().selected?.id) browser.select(initialReceipt);
+  }, [browser, initialId]);
   useEffect(() => onViewingReceiptChange(selected), [selected, onViewingReceiptChange]);
   useEffect(() => () => onViewingReceiptChange(null), [onViewingReceiptChange]);
-  useEffect(() => onReceiptTseDataChange(() => setSelected((shown) => shown && getReceipt(shown.id))), []);
+  useEffect(() => onReceiptTseDataChange(browser.followTse), [browser]);
 
-  const open = (receipt: Receipt) => {
-    if (receipt.status === "parked" || receipt.status === "open") props.onOpenReceipt?.(receipt);
-    else setSelected(receipt);
+  useEffect(() => {
+    if (reconciliationId === null || !onReconciliationReport) return;
+    let isLatest = true;
+    const show = (image: ReceiptRenderResult | null) => {
+      if (!isLatest) return;
+      onReconciliationReport(image);
+      // The screen puts the report in place of a receipt that was opened meanwhile.
+      onViewingReceiptChange(browser.getState().selected);
+    };
+    renderReport(reconciliationId).then(show, (error) => {
+      show(null);
+      if (isLatest) onReportError(errorMessage(error, t("recon.previewFailed")));
+    });
+    return () => {
+      isLatest = false;
+      onReconciliationReport(null);
+    };
+  }, [browser, reconciliationId, onReconciliationReport, onViewingReceiptChange, onReportError]);
+
+  const goBack = () => {
+    if (selected && !singleReceiptMode) browser.select(null);
+    else props.onClose();
   };
-  if (selected) {
-    const back = singleReceiptMode ? props.onClose : () => setSelected(null);
-    return <ReceiptDetail {...props} receipt={selected} onClose={back} />;
-  }
-  return (
-    <PanelFrame
-      {...props}
-      title={t(parkedOnly ? "receipt.parkedTitle" : "receipt.allReceiptsTitle")}
-      testID={parkedOnly ? "panel-parked-receipts" : "panel-receipts"}
-    >
-      {receipts.map((receipt) => (
-        <ReceiptRow key={receipt.id} receipt={receipt} onPress={() => open(receipt)} />
-      ))}
-    </PanelFrame>
-  );
-}
+  const printSelected = () => void browser.print(onReportError);
+  const printReport = reconciliationId === null ? null : () => props.onPrint?.();
+  const isCloseHeld = useLentAction(props.onBindBack, goBack);
+  const isPrintHeld = useLentAction(props.onBindPrint, isPaid(selected) ? printSelected : printReport);
 
-function ReceiptRow({ receipt, onPress }: { receipt: Receipt; onPress: () => void }) {
-  const { t, locale } = use(LocaleContext);
-  const { colors } = useAppTheme();
-  const { id, status, total, currency, createdAt, completedAt } = receipt;
-  const statusText = t(STATUS_KEYS[status] ?? "");
-  const amount = formatMoney(total, { currency });
+  const open = (entry: ReceiptListRow) => {
+    const receipt = getReceipt(entry.id);
+    if (["parked", "open"].includes(entry.status.toLowerCase())) {
+      if (receipt) props.onOpenReceipt?.(receipt);
+    } else if (receipt) browser.select(receipt);
+  };
+
+  const detail = selected && (
+    <ReceiptDetail
+      key={selected.id}
+      browser={browser}
+      receipt={selected}
+      documentScroll={documentScroll}
+      isPrintHeld={isPrintHeld}
+      onPrint={printSelected}
+      isCloseHeld={isCloseHeld}
+      onClose={goBack}
+      onReceiptUpdated={props.onReceiptUpdated}
+      onReturn={props.onReturn}
+    />
+  );
+  if (detail && (documentScroll || singleReceiptMode)) return detail;
   return (
-    <PressArea
-      testID={`receipt-row-${id}`}
-      accessibilityLabel={`${id}, ${amount}, ${statusText}`}
-      onPress={onPress}
-      style={({ pressed, hovered }) => [
-        styles.row,
-        { backgroundColor: pressed || hovered ? colors.surfaceContainerHigh : colors.surfaceContainerLow },
-      ]}
-    >
-      <View style={styles.rowTexts}>
-        <Text variant="titleSmall">{id}</Text>
-        <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
-          {`${formatDateTime(new Date(completedAt ?? createdAt), locale)} · ${statusText}`}
-        </Text>
+    <View style={!documentScroll && styles.panel}>
+      {/* Beneath the detail it keeps its pages and how far it was scrolled. */}
+      <View style={[!documentScroll && styles.panel, detail && styles.covered]}>
+        <ReceiptList
+          documentScroll={documentScroll}
+          reconciliationId={reconciliationId}
+          parkedOnly={props.parkedOnly}
+          historyMonthsAgo={props.historyMonthsAgo}
+          historyYearsAgo={props.historyYearsAgo}
+          refreshKey={refreshKey}
+          onOpenReceipt={open}
+          onOpenPrevious={props.onOpenPrevious}
+          onMessage={onReportError}
+          onPrint={props.onPrint}
+          isPrintHeld={isPrintHeld}
+          onClose={goBack}
+          isCloseHeld={isCloseHeld}
+        />
       </View>
-      <Text variant="titleSmall">{amount}</Text>
-    </PressArea>
+      {detail && <View style={styles.above}>{detail}</View>}
+    </View>
   );
 }
 
-function ReceiptDetail({ receipt, ...props }: ReceiptListPanelProps & { receipt: Receipt }) {
-  const { t } = use(LocaleContext);
-  const { id, status, total, currency, paymentMethod, cashGiven, cashChange } = receipt;
-  const money = (amount: number | null) => formatMoney(amount ?? 0, { currency });
-  const isPaid = status === "paid";
-  return (
-    <PanelFrame
-      {...props}
-      title={`${t("receipt.heading")} ${id}`}
-      testID="panel-receipt-detail"
-      actions={
-        isPaid && [
-          <ReceiptPrintTile
-            key="print"
-            receipt={receipt}
-            onBindPrint={props.onBindPrint}
-            onMessage={props.onReportError}
-          />,
-          canStartReturn(receipt) && (
-            <ArmedHoldTile
-              key="return"
-              testID="receipt-return"
-              icon="keyboard-return"
-              idleLabel={t("receipt.return")}
-              armingLabel={t("receipt.holdToArm")}
-              armedLabel={t("receipt.tapToReturn")}
-              resetKey={id}
-              onConfirm={() => props.onReturn(receipt)}
-            />
-          ),
-        ]
-      }
-    >
-      <Text variant="titleLarge">{t("receipt.total", { amount: money(total) })}</Text>
-      <Text>{isPaid && paymentMethod ? t(PAYMENT_KEYS[paymentMethod]) : t(STATUS_KEYS[status] ?? "")}</Text>
-      {paymentMethod === "cash" && (
-        <>
-          <Text>{t("receipt.cashGiven", { amount: money(cashGiven) })}</Text>
-          <Text variant="headlineSmall" testID="receipt-change">
-            {t("receipt.cashChange", { amount: money(cashChange) })}
-          </Text>
-        </>
-      )}
-    </PanelFrame>
-  );
+async function renderReport(reconciliationId: number): Promise<ReceiptRenderResult> {
+  const report = await buildReconciliationReport(reconciliationId);
+  if (!report) throw new Error("missing");
+  return renderReconciliation(buildReconciliationRenderRequest(report));
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: "row", alignItems: "center", gap: 12, padding: 12, borderRadius: 8, minHeight: 56 },
-  rowTexts: { flex: 1, minWidth: 0 },
+  panel: { flex: 1, minHeight: 0 },
+  covered: { visibility: "hidden" } as ViewStyle,
+  above: StyleSheet.absoluteFillObject,
 });

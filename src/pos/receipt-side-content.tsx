@@ -78,7 +78,6 @@ function SidePanel({ pos }: { pos: PosController }) {
     return (
       <ReconciliationHistoryPanel
         refreshKey={state.reconHistoryKey}
-        selectedId={state.selectedReconciliationId}
         historyMonthsAgo={historyMonthsAgo}
         historyYearsAgo={historyYearsAgo}
         onHistoryLookbackChange={panels.changeLookback}

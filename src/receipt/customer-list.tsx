@@ -1,8 +1,8 @@
-import { type RefObject, use, useRef } from "react";
-import { ScrollView, StyleSheet, View, type ViewStyle } from "react-native";
+import { use } from "react";
+import { ScrollView, StyleSheet } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { PressArea } from "../pos/tiles/press-area";
-import { useVisibleRows } from "../pos/tiles/use-visible-rows";
+import { VirtualRows } from "../pos/tiles/virtual-rows";
 import type { Customer } from "../sales/types";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 
@@ -13,32 +13,25 @@ export interface CustomerListProps {
   onChoose: (number: string) => void;
 }
 
-/** A shop may have thousands of customers: only the rows about the visible ones exist. */
 export function CustomerList({ customers, onChoose }: CustomerListProps) {
-  const list = useRef<View>(null);
-  const { first, end } = useVisibleRows(list as unknown as RefObject<HTMLElement | null>, {
-    rowCount: customers.length,
-    rowHeight: ROW_HEIGHT,
-    place: "customers",
-  });
   return (
     <ScrollView style={styles.list} keyboardShouldPersistTaps="handled">
-      <View ref={list} style={{ height: customers.length * ROW_HEIGHT }}>
-        {customers.slice(first, end).map((customer, offset) => (
-          <CustomerRow key={customer.id} customer={customer} index={first + offset} onChoose={onChoose} />
-        ))}
-      </View>
+      <VirtualRows
+        items={customers}
+        rowHeight={ROW_HEIGHT}
+        place="customers"
+        renderRow={(customer) => <CustomerRow customer={customer} onChoose={onChoose} />}
+      />
     </ScrollView>
   );
 }
 
 interface CustomerRowProps {
   customer: Customer;
-  index: number;
   onChoose: (number: string) => void;
 }
 
-function CustomerRow({ customer, index, onChoose }: CustomerRowProps) {
+function CustomerRow({ customer, onChoose }: CustomerRowProps) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   const number = customer.number.trim();
@@ -51,7 +44,6 @@ function CustomerRow({ customer, index, onChoose }: CustomerRowProps) {
       onPress={() => onChoose(number)}
       style={({ pressed, hovered }) => [
         styles.row,
-        { top: index * ROW_HEIGHT, borderTopColor: index > 0 ? colors.outlineVariant : "transparent" },
         (pressed || hovered) && { backgroundColor: colors.surfaceContainerHigh },
       ]}
     >
@@ -64,13 +56,5 @@ function CustomerRow({ customer, index, onChoose }: CustomerRowProps) {
 
 const styles = StyleSheet.create({
   list: { flexGrow: 0, flexShrink: 1, minHeight: 2 * ROW_HEIGHT },
-  row: {
-    position: "absolute",
-    left: 0,
-    right: 0,
-    height: ROW_HEIGHT,
-    justifyContent: "center",
-    paddingHorizontal: 8,
-    borderTopWidth: StyleSheet.hairlineWidth,
-  } as ViewStyle,
+  row: { flex: 1, justifyContent: "center", paddingHorizontal: 8 },
 });

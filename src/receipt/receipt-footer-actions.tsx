@@ -25,6 +25,7 @@ export interface ReceiptFooterActionsProps {
   receiptId?: string;
   /** The receipt waits for the result of a card payment. */
   receiptPending?: boolean;
+  /** Left out: the receipt can't be cancelled here. */
   onCancel?: () => void;
   onPark?: () => void;
   onCheckout?: () => void;
@@ -44,7 +45,9 @@ export function ReceiptFooterActions(props: ReceiptFooterActionsProps) {
   return (
     <View style={styles.bars}>
       <BottomButtonBar style={styles.bar}>
-        <CancelReceiptButton receiptId={props.receiptId} onCancel={props.onCancel} disabled={paymentInProgress} />
+        {props.onCancel && (
+          <CancelReceiptButton receiptId={props.receiptId} onCancel={props.onCancel} disabled={paymentInProgress} />
+        )}
         <BottomButton
           testID="receipt-action-park"
           icon="pause"

@@ -1,6 +1,5 @@
-import { type ReactNode, type RefObject, use, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { ScrollView, StyleSheet } from "react-native";
-import { LocaleContext } from "../i18n/providers";
 import { trimmedText } from "../platform/values";
 import { readProductUris } from "../sales/catalog/picture-uris";
 import type { Receipt, ReceiptLine } from "../sales/types";
@@ -14,17 +13,18 @@ const ROWS_IN_GROUP = 20;
 
 export interface ReceiptLinesProps {
   receipt: Receipt;
-  /** Must stay the same function: a new one redraws every row. */
-  onLinePress: (lineId: string) => void;
+  /** Must stay the same function: a new one redraws every row. Left out, the rows take no presses. */
+  onLinePress?: (lineId: string) => void;
   heading: ReactNode;
   summary: ReactNode;
+  /** In place of the lines while there are none. */
+  emptyText: string;
   /** Off where the whole page scrolls. */
   scrolls: boolean;
 }
 
 /** The receipt's lines between heading and summary. Highlights what the last change touched, and brings it into sight. */
-export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }: ReceiptLinesProps) {
-  const { t } = use(LocaleContext);
+export function ReceiptLines({ receipt, onLinePress, heading, summary, emptyText, scrolls }: ReceiptLinesProps) {
   const { colors } = useAppTheme();
   const [flash, setFlash] = useState<Partial<ReceiptLineFlash> & { token: number }>({ token: 0 });
   const shownReceipt = useRef(receipt);
@@ -85,7 +85,7 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, scrolls }
       ))}
       {receipt.lines.length === 0 && (
         <Text variant="bodyLarge" style={[styles.empty, { color: colors.onSurfaceVariant }]}>
-          {t("receipt.emptyLines", "Tap products to add lines.")}
+          {emptyText}
         </Text>
       )}
       {summary}

@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { LocaleContext } from "../i18n/providers";
 import type { LineEditOpening } from "../sales/line-operations";
 import { receiptTotal } from "../sales/money";
 import { dropReceiptCustomer, setReceiptCustomer } from "../sales/receipt-lifecycle";
@@ -43,6 +44,7 @@ export interface ReceiptPanelProps {
 /** The active receipt. It holds no sales state: the screen hands a new receipt after every change. */
 export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
   const { paymentInProgress = false, checkoutBlocked = false, intrinsicHeight = false } = props;
+  const { t } = use(LocaleContext);
   const [selectedLineId, setSelectedLineId] = useState<string | null>(null);
   const [isCustomerDialogOpen, setIsCustomerDialogOpen] = useState(false);
   const [isCashCheckoutOpen, setIsCashCheckoutOpen] = useState(false);
@@ -92,6 +94,7 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
             onClose={isPending || paymentInProgress ? () => props.onDismiss?.() : undefined}
           />
         }
+        emptyText={t("receipt.emptyLines", "Tap products to add lines.")}
         summary={<ReceiptSummary receipt={receipt} onSmoothTotal={props.onSmoothTotal} />}
       />
       <View style={styles.footer}>{footer}</View>

@@ -23,7 +23,8 @@ const SEARCHED_LINES = `CASE WHEN instr(l.lines_json, '"data:') > 0 AND json_val
   ELSE l.lines_json END`;
 
 const CLOSED_OR_CREATED = "COALESCE(l.completed_at, l.created_at)";
-const NEWEST_CLOSED_FIRST = `${CLOSED_OR_CREATED} DESC, l.created_at DESC, l.id DESC`;
+const NEWEST_CLOSED_FIRST = [CLOSED_OR_CREATED, "l.created_at", "l.id"];
+const NEWEST_FIRST = ["l.created_at", "l.id"];
 const BROWSED_STATUSES = "l.status IN ('open', 'pending', 'paid', 'cancelled')";
 
 export interface ReceiptPageQuery {
@@ -33,24 +34,21 @@ export interface ReceiptPageQuery {
   parkedOnly?: boolean;
   reconciliationId?: number | null;
   limit?: number;
-  offset?: number;
+  /** The last entry of the page before: a place in the order stays right while receipts arrive above it. */
+  after?: Pick<ReceiptListRow, "id" | "createdAt" | "completedAt"> | null;
 }
 
 interface Selection {
   condition: string;
   params: SqlValue[];
-  order: string;
+  /** Each descending. */
+  order: string[];
 }
+
+export const PAGE_SIZE = 40;
 
 export function limitOf(limit: unknown, standard: number): number {
   return Math.max(1, Math.trunc(toNumber(limit)) || standard);
-}
-
-export function pageLimits(limit: unknown, offset: unknown): { limit: number; offset: number } {
-  return {
-    limit: limitOf(limit, 40),
-    offset: Math.max(0, Math.trunc(toNumber(offset))),
-  };
 }
 
 function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: ReceiptPageQuery): Selection {
@@ -67,7 +65,7 @@ function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: Re
     return { condition: [BROWSED_STATUSES, ...conditions].join(" AND "), params, order: NEWEST_CLOSED_FIRST };
   }
   if (parkedOnly) {
-    return { condition: "l.status IN ('parked', 'pending')", params: [], order: "l.created_at DESC, l.id DESC" };
+    return { condition: "l.status IN ('parked', 'pending')", params: [], order: NEWEST_FIRST };
   }
   if (reconciliationId == null) {
     return {
@@ -79,14 +77,30 @@ function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: Re
   return { condition: "l.reconciliation_id = ?", params: [reconciliationId], order: NEWEST_CLOSED_FIRST };
 }
 
+/** The first comparison alone tells SQLite where in the index to begin. */
+export function pageStart(
+  order: readonly string[],
+  values: readonly SqlValue[],
+): { condition: string; params: SqlValue[] } {
+  const marks = order.map(() => "?").join(", ");
+  return { condition: `${order[0]} <= ? AND (${order.join(", ")}) < (${marks})`, params: [values[0]!, ...values] };
+}
+
 export async function queryReceiptsPage(query: ReceiptPageQuery = {}): Promise<ReceiptPage> {
-  const { limit, offset } = pageLimits(query.limit, query.offset);
+  const limit = limitOf(query.limit, PAGE_SIZE);
   const { condition, params, order } = selectionFor(query);
+  const { after } = query;
+  const closedOrCreated = after && (after.completedAt ?? after.createdAt);
+  const start = after
+    ? pageStart(order, [...(order === NEWEST_FIRST ? [] : [closedOrCreated!]), after.createdAt, after.id])
+    : { condition: "1", params: [] };
+  const orderBy = order.map((column) => `${column} DESC`).join(", ");
   // The page's columns are worked out for its own rows only, not for all that are sorted.
   const { rows } = await initDatabase().executeAsync(
-    `${RECEIPT_LIST_SELECT} WHERE l.id IN (SELECT l.id FROM receipts l WHERE ${condition} ORDER BY ${order} LIMIT ? OFFSET ?)
-     ORDER BY ${order}`,
-    [...params, limit + 1, offset],
+    `${RECEIPT_LIST_SELECT} WHERE l.id IN (
+       SELECT l.id FROM receipts l WHERE ${start.condition} AND ${condition} ORDER BY ${orderBy} LIMIT ?)
+     ORDER BY ${orderBy}`,
+    [...start.params, ...params, limit + 1],
   );
   const items = rows._array as unknown as ReceiptListRow[];
   return { items: items.slice(0, limit), hasMore: items.length > limit };

@@ -62,8 +62,11 @@ describe("receipt page", () => {
     for (let count = 0; count < 41; count++) openReceiptWith();
     const page = await queries.queryReceiptsPage({ limit: 0 });
     expect([page.items.length, page.hasMore]).toEqual([40, true]);
-    const rest = await queries.queryReceiptsPage({ offset: 40 });
+    const arrived = payCash(openReceiptWith({}));
+    const rest = await queries.queryReceiptsPage({ after: page.items.at(-1) });
     expect([rest.items.length, rest.hasMore]).toEqual([1, false]);
+    expect([...page.items, ...rest.items].map(({ id }) => id)).not.toContain(arrived.id);
+    expect(new Set([...page.items, ...rest.items].map(({ id }) => id)).size).toBe(41);
     expect((await queries.queryReceiptsPage({ limit: -5 })).items).toHaveLength(1);
   });
 });
@@ -82,6 +85,27 @@ test("what runs with every sale never reads through all receipts", () => {
   for (const [sql, params] of statements) {
     const plan = getDatabase().execute(`EXPLAIN QUERY PLAN ${sql}`, params).rows._array;
     expect(String(plan[0]?.detail)).toMatch(/receipts USING .*INDEX/);
+  }
+});
+
+test("neither a page of the history nor an order's receipt costs a walk through all receipts", async () => {
+  const { id } = payCash(openReceiptWith({}));
+  const execute = vi.spyOn(getDatabase(), "execute");
+  const executeAsync = vi.spyOn(getDatabase(), "executeAsync");
+  queries.findReceiptForOrder({ externalOrderNumber: "A-1", orderNumber: id });
+  const [after] = (await queries.queryReceiptsPage()).items;
+  for (const query of [{}, { reconciliationId: 1 }, { terms: ["tee"] }]) {
+    await queries.queryReceiptsPage({ ...query, after });
+  }
+  const statements = [...execute.mock.calls, ...executeAsync.mock.calls];
+  vi.restoreAllMocks();
+  expect(statements).toHaveLength(6);
+  for (const [sql, params] of statements) {
+    const plan = getDatabase().execute(`EXPLAIN QUERY PLAN ${sql}`, params).rows._array;
+    const steps = plan.map(({ detail }) => String(detail));
+    expect(steps).not.toContainEqual(expect.stringMatching(/SCAN (l|receipts)\b/));
+    // What was found is sorted, never what it is taken from.
+    expect(steps.filter((step) => step.includes("B-TREE")).length).toBeLessThanOrEqual(1);
   }
 });
 

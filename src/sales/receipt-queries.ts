@@ -54,7 +54,9 @@ export function findReceiptByExternalOrderNumber(text: string | null | undefined
   const wanted = trimmedText(text);
   if (!wanted) return null;
   return selectReceipt(
-    `WHERE external_order_number = ? COLLATE NOCASE OR id = ? COLLATE NOCASE
+    // One index at a time: joined by OR, SQLite reads through all receipts.
+    `WHERE id IN (SELECT id FROM receipts WHERE external_order_number = ? COLLATE NOCASE
+       UNION ALL SELECT id FROM receipts WHERE id = ? COLLATE NOCASE)
      ORDER BY status = 'cancelled', created_at DESC`,
     [wanted, wanted],
   );

@@ -6,7 +6,7 @@ import { getTseSettings } from "../storage/settings/tse";
 import { roundToCents, toNumber } from "./money";
 import { computePeriodMetrics } from "./period-metrics";
 import { resolveReceiptCurrency } from "./receipt-lifecycle";
-import { pageLimits } from "./receipt-page";
+import { limitOf, PAGE_SIZE, pageStart } from "./receipt-page";
 import { OPEN_PERIOD } from "./receipt-queries";
 import { mapReceiptRow, RECEIPT_SELECT } from "./receipt-rows";
 import { getSalesServices } from "./services";
@@ -131,18 +131,20 @@ export async function getLastReconciliation(): Promise<Reconciliation | null> {
 export async function listReconciliationsPage({
   monthsAgo = 0,
   yearsAgo = 0,
+  after,
   ...page
 }: {
   limit?: number;
-  offset?: number;
+  /** The last entry of the page before. */
+  after?: Reconciliation | null;
   monthsAgo?: number;
   yearsAgo?: number;
 } = {}): Promise<{ items: Reconciliation[]; hasMore: boolean }> {
-  const { limit, offset } = pageLimits(page.limit, page.offset);
-  const cutoff = historyLookbackCutoffIso(monthsAgo, yearsAgo);
+  const limit = limitOf(page.limit, PAGE_SIZE);
+  const start = after ? pageStart(["created_at", "id"], [after.createdAt, after.id]) : { condition: "1", params: [] };
   const items = await selectReconciliations(
-    `${cutoff ? "WHERE created_at >= ?" : ""} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`,
-    [...(cutoff ? [cutoff] : []), limit + 1, offset],
+    `WHERE ${start.condition} AND created_at >= ? ORDER BY created_at DESC, id DESC LIMIT ?`,
+    [...start.params, historyLookbackCutoffIso(monthsAgo, yearsAgo) ?? "", limit + 1],
   );
   return { items: items.slice(0, limit), hasMore: items.length > limit };
 }

@@ -243,6 +243,9 @@ export interface SyncOrderItem {
 }
 
 export interface SyncOrder {
+  orderId?: string | number | null;
+  creationDate?: string | null;
+  shippingName?: string | null;
   orderItems?: SyncOrderItem[] | null;
   externalOrderNumber?: string | null;
   orderNumber?: string | null;

@@ -193,7 +193,13 @@ export const SALES_INDEXES = [
   "idx_receipts_open_created ON receipts(created_at DESC) WHERE status = 'open'",
   "idx_receipts_parked_pending ON receipts(status) WHERE status IN ('parked', 'pending')",
   "idx_receipts_blocking_open ON receipts(status) WHERE status IN ('open', 'parked', 'pending')",
-  "idx_receipts_external_order_number ON receipts(external_order_number)",
+  // An order finds its receipt by either number, in any letter case.
+  "idx_receipts_external_order_nocase ON receipts(external_order_number COLLATE NOCASE)",
+  "idx_receipts_id_nocase ON receipts(id COLLATE NOCASE)",
+  // The order of the history, whose next page starts after the last entry held.
+  "idx_receipts_history ON receipts(COALESCE(completed_at, created_at), created_at, id)",
+  "idx_receipts_period_history ON receipts(reconciliation_id, COALESCE(completed_at, created_at), created_at, id)",
+  "idx_reconciliations_created ON reconciliations(created_at)",
   // Asked for after every sale; without it each one reads through all receipts ever made.
   `idx_receipts_not_uploaded ON receipts(COALESCE(completed_at, created_at))
      WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))`,

@@ -6,6 +6,7 @@ export const common = {
   refresh: "Aktualisieren",
   add: "Hinzufügen",
   loading: "Lädt…",
+  loadMore: "Weitere laden",
   none: "Keine",
   never: "Nie",
   unnamed: "Unbenannt",

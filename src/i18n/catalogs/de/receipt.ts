@@ -70,6 +70,8 @@ export const receipt = {
   tsePending: "Warten auf TSE…",
   retryTse: "TSE erneut versuchen",
   restartTse: "TSE neu starten",
+  restartTseWarning:
+    "Die TSE hat diesen Beleg vielleicht schon signiert. Ein Neustart kann eine zweite Signatur erzeugen.",
   tseFinishFailed: "TSE-Abschluss fehlgeschlagen",
   statusPaid: "Bezahlt",
   statusPending: "Ausstehend",

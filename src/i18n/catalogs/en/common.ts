@@ -6,6 +6,7 @@ export const common = {
   refresh: "Refresh",
   add: "Add",
   loading: "Loading…",
+  loadMore: "Load more",
   none: "None",
   never: "Never",
   unnamed: "Unnamed",

@@ -70,6 +70,7 @@ export const receipt = {
   tsePending: "Waiting for TSE…",
   retryTse: "Retry TSE",
   restartTse: "Restart TSE",
+  restartTseWarning: "The TSE may have signed this receipt already. A restart can create a second signature.",
   tseFinishFailed: "TSE finish failed",
   statusPaid: "Paid",
   statusPending: "Pending",
