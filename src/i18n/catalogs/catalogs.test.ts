@@ -14,6 +14,8 @@ const ADDED_KEYS = [
   "tse.failures.selfTest",
   "tse.failures.secretLength",
   "tse.failures.clientNotRegistered",
+  "common.loadMore",
+  "receipt.restartTseWarning",
   "receipt.returnExceedsSold",
   "databaseReset.copyFirst",
   "databaseReset.copyFailed",
