@@ -123,7 +123,7 @@ test.each<[what: string, code: string, write: () => void]>([
 
 test("a packed database of an older version takes the live one's place, which is kept", async () => {
   const old = openShop("Alt", "old.db");
-  old.execute("DROP INDEX idx_receipts_external_order_number");
+  old.execute("DROP INDEX idx_receipts_external_order_nocase");
   old.execute("ALTER TABLE receipts DROP COLUMN external_order_number");
   old.execute("DROP TABLE s3_backup_pieces");
   old.execute("PRAGMA journal_mode = DELETE");
