@@ -29,13 +29,11 @@ interface StartedPeer {
   syncSettings?: Partial<SyncSettings>;
   s3Settings?: Partial<S3BackupSettings>;
   smtpSettings?: Partial<EmailSettings>;
-  /** Adds a customer display to the shop. */
-  pairDisplay?: () => SyncSettings;
 }
 
 /** What points the demo till to the simulated services. */
 export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> &
-  Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings" | "pairDisplay">;
+  Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings">;
 
 const PRINTER_PORT = 47803;
 const LABEL_PRINTER_PORT = 47807;
@@ -98,7 +96,6 @@ const DEMO_PEERS: DemoPeer[] = [
       return {
         peer: { name: `${peer.name} (pairing code ${shop.pairingCode})`, url: peer.url },
         syncSettings: peer.pairTill("Demo"),
-        pairDisplay: () => peer.pairTill("Kundendisplay"),
       };
     },
   },
@@ -129,12 +126,11 @@ export async function startDemoPeers(folder: string, productCount: number): Prom
     syncSettings: started.find(({ syncSettings }) => syncSettings)?.syncSettings,
     s3Settings: started.find(({ s3Settings }) => s3Settings)?.s3Settings,
     smtpSettings: started.find(({ smtpSettings }) => smtpSettings)?.smtpSettings,
-    pairDisplay: started.find(({ pairDisplay }) => pairDisplay)?.pairDisplay,
   };
 }
 
 /** Each simulated server outside has an authority of its own. */
-function mergeDeployments(deployments: Partial<Deployment>[]): Partial<Deployment> {
+export function mergeDeployments(deployments: Partial<Deployment>[]): Partial<Deployment> {
   return {
     ...Object.assign({}, ...deployments),
     serverAddresses: Object.assign({}, ...deployments.map(({ serverAddresses }) => serverAddresses)),
@@ -183,15 +179,5 @@ export async function fillDemoSettings(folder: string, addresses: Partial<DemoAd
   if (!isS3BackupConfigured()) saveS3BackupSettings(s3Settings);
   if (smtpSettings && !getEmailSettings().smtpHost) saveEmailSettings({ ...DEMO_MAIL, ...smtpSettings });
   saveSyncSettings(syncSettings);
-  closeDatabase();
-}
-
-/** Makes a data folder that of a second till, which serves as the first one's customer display. */
-export async function fillDisplaySettings(folder: string, syncSettings: SyncSettings): Promise<void> {
-  await fillDemoSettings(folder, { syncSettings });
-  openTillFolder(folder);
-  const { closeDatabase } = await import("../src/storage/database");
-  const { setCustomerDisplayMode } = await import("../src/storage/settings/customer-display");
-  setCustomerDisplayMode(true);
   closeDatabase();
 }

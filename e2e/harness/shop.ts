@@ -3,7 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { seedBakery } from "../../peers/bakery/seed";
 import { type CloudTsePeer, startCloudTse } from "../../peers/cloud-tse";
-import { fillDemoSettings } from "../../peers/demo";
+import { fillDemoSettings, mergeDeployments } from "../../peers/demo";
+import type { MailServerPeer } from "../../peers/mail-server";
+import type { S3BucketPeer } from "../../peers/s3-bucket";
 import type { SyncServerPeer } from "../../peers/sync-server";
 import { startTill, type Till, type TillOptions } from "./till";
 
@@ -19,14 +21,31 @@ export interface ShopOptions extends TillOptions {
   productCount?: number;
   /** The till is paired with it and gets its goods from there. */
   syncServer?: SyncServerPeer;
+  s3Bucket?: S3BucketPeer;
+  /** Gets closings and backups. */
+  mailServer?: MailServerPeer;
 }
 
 /** A till ready for the first customer: a bakery's goods, and a cloud TSE that it is bound to. */
 export async function startShop(options: ShopOptions = {}): Promise<Shop> {
-  const { productCount, syncServer, ...tillOptions } = options;
+  const { productCount, syncServer, s3Bucket, mailServer, ...tillOptions } = options;
   const dataFolder = mkdtempSync(join(tmpdir(), "kolvani-shop-"));
-  if (syncServer) await fillDemoSettings(dataFolder, { syncSettings: syncServer.pairTill() });
-  else await seedBakery(dataFolder, productCount);
+  if (!syncServer) await seedBakery(dataFolder, productCount);
+  if (syncServer || s3Bucket || mailServer) {
+    await fillDemoSettings(dataFolder, {
+      syncSettings: syncServer?.pairTill(),
+      s3Settings: s3Bucket && {
+        bucket: s3Bucket.bucket,
+        accessKey: s3Bucket.accessKey,
+        secretKey: s3Bucket.secretKey,
+      },
+      smtpSettings: mailServer && {
+        smtpHost: mailServer.host,
+        smtpUser: mailServer.user,
+        smtpPassword: mailServer.password,
+      },
+    });
+  }
   const tse = await startCloudTse();
   const { hostname, port } = new URL(tse.url);
   const deployment = {
@@ -34,6 +53,7 @@ export async function startShop(options: ShopOptions = {}): Promise<Shop> {
     demoTseServerHost: hostname,
     demoTseServerPort: port,
     demoTseBindPin: tse.bindPin,
+    ...mergeDeployments([s3Bucket, mailServer].map((peer) => peer?.deployment ?? {})),
     ...tillOptions.deployment,
   };
   const start = () => startTill({ dataFolder, ...tillOptions, deployment });

@@ -2,7 +2,7 @@ import { errorMessage } from "../platform/values";
 import { runtimeSingleton } from "../storage/runtime-singleton";
 import { getS3BackupSettings } from "../storage/settings/s3-backup";
 import { callSafely, StatusHolder } from "../storage/status-holder";
-import { enqueueMissedReceipts, getQueueError, isBackupOn } from "./enqueue";
+import { enqueueMissedReceipts, getQueueError, isBackupOn, writeClosingDocument } from "./enqueue";
 import { deleteStrayPieces } from "./pieces";
 import {
   countOpenS3BackupItems,
@@ -217,12 +217,14 @@ export class S3BackupEngine {
     result: S3FlushResult,
   ): Promise<void> {
     let failuresInARow = 0;
-    for (const { objectKey } of items) {
+    for (const item of items) {
+      const { objectKey } = item;
       if (signal.aborted || failuresInARow >= MAX_FAILURES_IN_A_ROW) return;
-      // Read only now: it may have been replaced since the list was made.
-      const body = await takeS3BackupBody(objectKey);
-      if (!body) continue;
       try {
+        await writeClosingDocument(item);
+        // Read only now: it may have been replaced since the list was made.
+        const body = await takeS3BackupBody(objectKey);
+        if (!body) continue;
         await putS3Object({ ...getS3BackupSettings(), objectKey, body, signal });
       } catch (error) {
         if (signal.aborted) return;

@@ -24,12 +24,14 @@ import {
   buildSettingsBackupPayload,
   type ReceiptBackupInput,
 } from "./documents";
-import { splitBytes, storePieces } from "./pieces";
+import { deletePieces, splitBytes, storePieces } from "./pieces";
 import {
   enqueueS3BackupItem,
   enqueueS3BackupItems,
+  isS3BackupItemEmpty,
   notifyS3BackupQueued,
   type S3BackupQueueItem,
+  setS3BackupItemPieces,
   updatePendingS3BackupItemPayload,
 } from "./queue";
 
@@ -125,29 +127,39 @@ function orNull<Value>(read: () => Value): Value | null {
   }
 }
 
+/**
+ * Within the transaction that closes the day, like a receipt. The document, which takes a while, is written before its
+ * upload.
+ */
+export function enqueueReconciliationBackup({ id, createdAt }: Reconciliation): S3BackupQueueItem | null {
+  if (!isBackupOn()) return null;
+  const eventType = "reconciliation";
+  const item = { objectKey: buildBackupObjectKey(eventType), eventType, entityId: String(id), createdAt } as const;
+  const queued = enqueueS3BackupItem(item, "");
+  notifyS3BackupQueued();
+  return queued;
+}
+
 /** A day's receipts are too much for a row of the queue. */
-export async function enqueueReconciliationBackup(
-  closing: Reconciliation | number | string,
-): Promise<S3BackupQueueItem | null> {
-  const id = typeof closing === "object" ? closing.id : closing;
-  if (!isBackupOn() || !id) return null;
-  const createdAt = new Date().toISOString();
+export async function writeClosingDocument({ objectKey, eventType, entityId }: S3BackupQueueItem): Promise<void> {
+  if (eventType !== "reconciliation" || !entityId || !(await isS3BackupItemEmpty(objectKey))) return;
   const [report, receipts] = await Promise.all([
-    buildReconciliationReport(id).catch(() => null),
-    listReceiptsForReconciliation(id).catch(() => []),
+    buildReconciliationReport(entityId),
+    listReceiptsForReconciliation(entityId),
   ]);
-  const { eventType, body } = buildReconciliationBackupPayload({
-    reconciliation: typeof closing === "object" ? closing : (report?.reconciliation ?? { id: Number(id), createdAt }),
+  if (!report) throw new Error(`There is no closing ${entityId}`);
+  const { body } = buildReconciliationBackupPayload({
+    reconciliation: report.reconciliation,
     report,
     receipts,
     tseStatus: orNull(getAggregateStatus),
-    backedUpAt: createdAt,
+    backedUpAt: new Date().toISOString(),
   });
-  const item = { objectKey: buildBackupObjectKey(eventType), eventType, entityId: String(id), createdAt };
-  return storePieces(item.objectKey, splitBytes(utf8ToBytes(body)), async (piecesSha256) => {
-    const [queued] = await enqueueS3BackupItems([{ ...item, content: { piecesSha256 } }]);
-    return queued ?? null;
-  });
+  // Of a till that ended while it wrote them.
+  await deletePieces(objectKey);
+  await storePieces(objectKey, splitBytes(utf8ToBytes(body)), (piecesSha256) =>
+    setS3BackupItemPieces(objectKey, piecesSha256),
+  );
 }
 
 export function enqueueSettingsBackup(source: SettingsSavedTag = "settings"): S3BackupQueueItem | null {

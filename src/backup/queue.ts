@@ -119,6 +119,21 @@ export async function countOpenS3BackupItems(): Promise<number> {
   return Number(rows.item(0)?.count ?? 0);
 }
 
+export async function isS3BackupItemEmpty(objectKey: string): Promise<boolean> {
+  const { rows } = await initDatabase().executeAsync(
+    "SELECT 1 FROM s3_backup_queue WHERE object_key = ? AND payload = '' AND pieces_sha256 IS NULL",
+    [objectKey],
+  );
+  return rows.length > 0;
+}
+
+export async function setS3BackupItemPieces(objectKey: string, piecesSha256: string): Promise<void> {
+  await initDatabase().executeAsync("UPDATE s3_backup_queue SET pieces_sha256 = ? WHERE object_key = ?", [
+    piecesSha256,
+    objectKey,
+  ]);
+}
+
 /** For its upload: from here on the content can't be replaced. Null when the item is no longer there. */
 export async function takeS3BackupBody(objectKey: string): Promise<UploadBody | null> {
   uploadingKey = objectKey;

@@ -65,7 +65,7 @@ afterAll(() => bucket.close());
 
 beforeEach(async () => {
   resetTill();
-  registerSalesServices({ enqueueReceiptS3Backup });
+  registerSalesServices({ enqueueReceiptS3Backup, enqueueReconciliationS3Backup });
   await stopS3BackupService();
   getDatabase().execute("DELETE FROM s3_backup_queue");
   (bucket.objects as Map<string, unknown>).clear();
@@ -230,7 +230,7 @@ test("nothing with which the till logs in anywhere reaches the bucket", async ()
   const before = secrets.map((key) => [key, getSetting(key)] as const);
   for (const key of secrets) setSetting(key, `secret-${key}`);
   payCash(openReceiptWith({}));
-  await enqueueReconciliationS3Backup(await createReconciliation());
+  await createReconciliation();
   await enqueueTseTarS3Backup({ bytes: new Uint8Array(3), tarSha256: "", source: "cloud" });
   enqueueSettingsS3Backup();
   await untilEmpty();
@@ -242,10 +242,13 @@ test("nothing with which the till logs in anywhere reaches the bucket", async ()
 });
 
 describe("large content", () => {
-  test("a day closing arrives with its report and receipts", async () => {
+  test("a day closing arrives with its report and receipts, also after a crash in the middle", async () => {
     const { id } = payCash(openReceiptWith({}));
+    await stopS3BackupService();
     const closing = await createReconciliation();
-    await enqueueReconciliationS3Backup(closing.id);
+    const [item] = getS3BackupStatus().items.filter(({ eventType }) => eventType === "reconciliation");
+    getDatabase().execute("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES (?, 'half')", [item!.objectKey]);
+    startS3BackupService();
     await untilEmpty();
     expect(documentsOf("reconciliation")).toMatchObject([
       { reconciliation: closing, report: { salesCount: 1 }, receipts: [{ id }] },

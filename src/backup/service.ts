@@ -1,7 +1,7 @@
 import { registerSalesServices } from "../sales/services";
 import { onSettingsSaved } from "../storage/settings-store";
 import { s3BackupEngine } from "./engine";
-import { enqueueReceiptBackup, enqueueSettingsBackup } from "./enqueue";
+import { enqueueReceiptBackup, enqueueReconciliationBackup, enqueueSettingsBackup } from "./enqueue";
 import { stopStoringPieces } from "./pieces";
 
 export type { S3BackupStatus, S3FlushResult } from "./engine";
@@ -29,7 +29,10 @@ export const flushS3BackupQueue = () => s3BackupEngine.flush();
 /** Also takes up what has failed before. */
 export const retryS3BackupQueue = () => s3BackupEngine.retryAll();
 
-registerSalesServices({ enqueueReceiptS3Backup: enqueueReceiptBackup });
+registerSalesServices({
+  enqueueReceiptS3Backup: enqueueReceiptBackup,
+  enqueueReconciliationS3Backup: enqueueReconciliationBackup,
+});
 
 onSettingsSaved((tag) => {
   try {

@@ -1,12 +1,10 @@
 import { use, useEffect, useState } from "react";
-import { StyleSheet, View } from "react-native";
-import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { onUiRefresh } from "../i18n/ui-refresh";
 import { buildOpenPeriodMetrics } from "../sales/reconciliation";
 import type { OpenPeriodMetrics } from "../sales/types";
 import { onStatusDialogOpen } from "../shell/links/status-dialogs";
-import { Text, useAppTheme } from "../shell/widgets/kit";
+import { AmountPanel } from "../shell/widgets/amount-panel";
 import { PosDialog } from "../shell/widgets/pos-dialog";
 
 /** Takings since the last day closing; opens when "info" is asked for. */
@@ -57,8 +55,7 @@ export function StatusInfoDialog() {
 
 function Figures({ metrics }: { metrics: OpenPeriodMetrics | null }) {
   const { t } = use(LocaleContext);
-  const { colors } = useAppTheme();
-  const rows: [label: string, amount: number | undefined, isEmphasised?: true][] = [
+  const rows: [label: string, amount: number | undefined, isEmphasised?: boolean][] = [
     [t("recon.grossTotal"), metrics?.grossTotal, true],
     [t("recon.paymentCash"), metrics?.paymentTotals.cash],
     [t("recon.paymentCard"), metrics?.paymentTotals.card],
@@ -66,31 +63,5 @@ function Figures({ metrics }: { metrics: OpenPeriodMetrics | null }) {
     [t("recon.metricWithdrawals", { count: metrics?.withdrawalsCount ?? 0 }), metrics?.withdrawals],
     [t("recon.cashBalance"), metrics?.cashBalance, true],
   ];
-  return (
-    <View style={[styles.panel, { backgroundColor: colors.surfaceContainerHigh }]}>
-      {rows.map(([label, amount, isEmphasised]) => {
-        const variant = isEmphasised ? "titleSmall" : "bodyMedium";
-        return (
-          <View key={label} style={styles.row}>
-            <Text
-              variant={variant}
-              style={[styles.label, { color: isEmphasised ? colors.onSurface : colors.onSurfaceVariant }]}
-            >
-              {label}
-            </Text>
-            <Text variant={variant} numberOfLines={1} style={styles.amount}>
-              {formatMoney(amount ?? 0, { currency: metrics?.currency }).replace(/\s/g, "\u00a0")}
-            </Text>
-          </View>
-        );
-      })}
-    </View>
-  );
+  return <AmountPanel currency={metrics?.currency} rows={rows} />;
 }
-
-const styles = StyleSheet.create({
-  panel: { width: "100%", borderRadius: 12, padding: 16, gap: 8 },
-  row: { flexDirection: "row", gap: 12 },
-  label: { flex: 1, minWidth: 0 },
-  amount: { flexShrink: 0, textAlign: "right" },
-});

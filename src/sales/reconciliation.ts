@@ -1,6 +1,6 @@
 import type { SqlRow, SqlValue } from "../platform/sqlite";
 import { setReportDue } from "../storage/app-store";
-import { initDatabase } from "../storage/database";
+import { initDatabase, runInTransaction } from "../storage/database";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { getTseSettings } from "../storage/settings/tse";
 import { roundToCents, toNumber } from "./money";
@@ -13,7 +13,7 @@ import { getSalesServices } from "./services";
 import type { OpenPeriodMetrics, Receipt, Reconciliation, ReconciliationReport } from "./types";
 
 const REPORT_DUE_AFTER_MS = 24 * 60 * 60 * 1000;
-const RECONCILIATION_BLOCKED = "RECONCILIATION_BLOCKED";
+export const RECONCILIATION_BLOCKED = "RECONCILIATION_BLOCKED";
 const BLOCKING = "status IN ('open', 'parked', 'pending')";
 const CLOSEABLE = "reconciliation_id IS NULL AND status IN ('paid', 'cancelled')";
 
@@ -46,25 +46,29 @@ export function createReconciliation(): Promise<Reconciliation> {
 }
 
 async function closeDay(): Promise<Reconciliation> {
-  const createdAt = new Date().toISOString();
-  const [inserted] = initDatabase().executeBatch([
-    {
-      sql: `INSERT INTO reconciliations (created_at)
-        SELECT ? WHERE NOT EXISTS (SELECT 1 FROM receipts WHERE ${BLOCKING}) RETURNING id`,
-      params: [createdAt],
-    },
-    {
-      sql: `UPDATE receipts SET reconciliation_id = last_insert_rowid()
-        WHERE ${CLOSEABLE} AND NOT EXISTS (SELECT 1 FROM receipts WHERE ${BLOCKING})`,
-    },
-  ]);
-  const row = inserted?.rows.item(0);
-  if (!row) throw Object.assign(new Error(RECONCILIATION_BLOCKED), { code: RECONCILIATION_BLOCKED });
+  const reconciliation = runInTransaction(storeClosing);
   // The day is closed: a failure here must not send the cashier back for a second, empty closing.
   await refreshReportDue().catch((error) => console.error("[Reconciliation] due date not read:", error));
   // The statements hold the page; presses made meanwhile arrive only after this turn.
   await new Promise((resolve) => setTimeout(resolve));
-  return { id: Number(row.id), createdAt };
+  return reconciliation;
+}
+
+function storeClosing(): Reconciliation {
+  const database = initDatabase();
+  const createdAt = new Date().toISOString();
+  const row = database
+    .execute(
+      `INSERT INTO reconciliations (created_at)
+       SELECT ? WHERE NOT EXISTS (SELECT 1 FROM receipts WHERE ${BLOCKING}) RETURNING id`,
+      [createdAt],
+    )
+    .rows.item(0);
+  if (!row) throw Object.assign(new Error(RECONCILIATION_BLOCKED), { code: RECONCILIATION_BLOCKED });
+  const reconciliation = { id: Number(row.id), createdAt };
+  database.execute(`UPDATE receipts SET reconciliation_id = ? WHERE ${CLOSEABLE}`, [reconciliation.id]);
+  getSalesServices().enqueueReconciliationS3Backup(reconciliation);
+  return reconciliation;
 }
 
 /** Takings of earlier closings that lie in the drawer; movements and refunds count with their signs. */

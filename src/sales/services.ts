@@ -1,4 +1,4 @@
-import type { PaymentMethod, Receipt } from "./types";
+import type { PaymentMethod, Receipt, Reconciliation } from "./types";
 
 export interface CardPaymentResult {
   /** The receipt that was paid: the reader may have been working on another one than asked for. */
@@ -26,6 +26,8 @@ export interface SalesServices {
   getTseSerial(): string;
   /** Never fails. */
   enqueueReceiptS3Backup(receipt: Receipt, options?: ReceiptBackupOptions): unknown;
+  /** Called within the closing's transaction: a failure undoes the closing. */
+  enqueueReconciliationS3Backup(closing: Reconciliation): unknown;
   requestOrderSync(): Promise<unknown>;
   checkoutReceipt(
     receipt: Receipt,
@@ -44,6 +46,7 @@ const services: SalesServices = {
   finishTseTransaction: notSetUp("TSE signing is"),
   getTseSerial: () => "",
   enqueueReceiptS3Backup: () => undefined,
+  enqueueReconciliationS3Backup: () => undefined,
   requestOrderSync: notSetUp("Order upload is"),
   checkoutReceipt: notSetUp("Card payments are"),
   recheckPendingReceipt: notSetUp("Card payments are"),

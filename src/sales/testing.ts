@@ -55,6 +55,7 @@ export function resetTill(): void {
     startTseTransaction: async () => {},
     finishTseTransaction: async () => {},
     enqueueReceiptS3Backup: () => {},
+    enqueueReconciliationS3Backup: () => {},
     requestOrderSync: async () => {},
   });
 }

@@ -44,8 +44,6 @@ interface Connection {
 }
 
 type Handler<Payload> = (payload: Payload) => void;
-/** `isLive` tells what was just sent from what the server had kept. */
-type DisplayHandler = (payload: Record<string, unknown>, isLive: boolean) => void;
 
 /**
  * Keeps one event stream of the shop's server alive. Shortly before a connection grows too old, a second one is opened,
@@ -64,7 +62,7 @@ export class EventsClient {
   private readonly recentEvents = new Map<string, { connection: Connection; at: number }>();
   private readonly handlers: {
     syncQueue?: Handler<SyncQueuePayload>;
-    customerDisplay?: DisplayHandler;
+    customerDisplay?: Handler<Record<string, unknown>>;
     connected?: Handler<SseConnectedPayload>;
     gap?: Handler<void>;
   } = {};
@@ -77,7 +75,7 @@ export class EventsClient {
     this.handlers.syncQueue = handler ?? undefined;
   }
 
-  setCustomerDisplayHandler(handler?: DisplayHandler | null): void {
+  setCustomerDisplayHandler(handler?: Handler<Record<string, unknown>> | null): void {
     this.handlers.customerDisplay = handler ?? undefined;
   }
 
@@ -184,7 +182,7 @@ export class EventsClient {
       publishSseSnapshot({ lastEventAt: now });
       if (!isRecord(payload)) return;
       if (event === "syncqueue") this.handlers.syncQueue?.(payload);
-      else this.handlers.customerDisplay?.(payload, true);
+      else this.handlers.customerDisplay?.(payload);
     }
   }
 
@@ -196,7 +194,7 @@ export class EventsClient {
     syncLog("sse", isHandover ? "handover connected" : "connected", { posterminalId, name: terminalName });
     this.publish("connected", { lastConnectedAt: now, lastEventAt: now, posterminalId, terminalName });
     if (!isHandover || posterminalId !== before.posterminalId) this.handlers.connected?.(payload);
-    if (isRecord(payload.customerDisplay)) this.handlers.customerDisplay?.(payload.customerDisplay, false);
+    if (payload.customerDisplay) this.handlers.customerDisplay?.(payload.customerDisplay);
   }
 
   /** The connection has shown that it works, and stands alone from now on. Answers whether it takes over from another. */
@@ -283,11 +281,11 @@ export class EventsClient {
       this.end("unsupported");
       return;
     }
-    this.replace(connection);
+    const hasOther = this.replace(connection);
     if (status === 401) notifySyncUnauthorized({ source: "sse", status, error });
-    // A listener may have ended the sync, or started it anew.
+    // A listener may have ended the sync.
     if (!this.running) return;
-    if (this.active) {
+    if (hasOther) {
       syncWarn("sse", "handover stream failed — keeping the other one", { error: error.message });
       return;
     }

@@ -15,7 +15,6 @@ export {
   fetchOrders,
   pushCustomerDisplayState,
   registerCustomerDisplayRole,
-  type SseConnectedPayload,
   sendCustomerDisplayCommand,
 } from "./server-api";
 export {

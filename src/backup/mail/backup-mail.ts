@@ -1,12 +1,12 @@
 import { t } from "../../i18n";
+import { describeFailure } from "../../i18n/failure-text";
 import type { SlimDatabaseExport } from "../../platform/database-backup";
 import type { EmailAttachment } from "../../platform/smtp-mail";
-import type { Reconciliation } from "../../sales/types";
 import { getEmailSettings } from "../../storage/settings/email";
 import { isS3BackupConfigured } from "../../storage/settings/s3-backup";
 import { isTseConfigured } from "../../storage/settings/tse";
 import { exportActiveTseTar, type TseTarExport } from "../../tse/service";
-import { enqueueReconciliationS3Backup, enqueueTseTarS3Backup } from "../service";
+import { enqueueTseTarS3Backup } from "../service";
 import { requireDatabaseBackup } from "../transfer/database-transfer";
 import { isBackupEmailConfigured, sendEmail, smtpConfigFromSettings, textAttachment } from "./delivery";
 
@@ -51,23 +51,25 @@ export async function sendDatabaseBackupEmail(options: BackupMailOptions = {}): 
 
 const mimeTypeOf = (fileName: string) => (fileName.endsWith(".gz") ? "application/gzip" : "application/x-sqlite3");
 
-/** A mail without the archive is better than none. */
-async function exportArchive(reconciliationId?: number | string | null): Promise<TseTarExport | null> {
+type FailureListener = (error: unknown) => void;
+
+const logFailure: FailureListener = (error) => console.error("[Backup] TSE archive:", error);
+
+/** For the bucket, and for a mail, which without it is better than none. */
+async function exportArchive(
+  reconciliationId?: number | string | null,
+  onFailure = logFailure,
+): Promise<TseTarExport | null> {
   if (!isTseConfigured()) return null;
   try {
     const archive = await exportActiveTseTar({ reconciliationId });
-    await queueArchive(archive);
+    // What the bucket doesn't get can still go by mail.
+    if (isS3BackupConfigured()) await enqueueTseTarS3Backup(archive).catch(onFailure);
     return archive;
   } catch (error) {
-    console.error("[Backup] TSE archive not exported:", error);
+    onFailure(error);
     return null;
   }
-}
-
-/** What the bucket doesn't get can still go by mail. */
-async function queueArchive(archive: TseTarExport): Promise<void> {
-  if (!isS3BackupConfigured()) return;
-  await enqueueTseTarS3Backup(archive).catch((error) => console.error("[Backup] TSE archive not queued:", error));
 }
 
 function attachArchive(archive: TseTarExport | null, room: number): { text: string; attachments: EmailAttachment[] } {
@@ -84,16 +86,26 @@ function attachArchive(archive: TseTarExport | null, room: number): { text: stri
   };
 }
 
-/** After a closing: its copy for the bucket, and one export of the TSE for bucket and mail. */
-export async function runPostReconciliationBackups(
-  reconciliation: Reconciliation | number | string,
-): Promise<{ tseTarExport: TseTarExport | null }> {
-  const reconciliationId = typeof reconciliation === "object" ? reconciliation.id : reconciliation;
-  await enqueueReconciliationS3Backup(reconciliation).catch((error) =>
-    console.error("[Backup] Closing not queued:", error),
-  );
+export interface PostClosingBackups {
+  tseTarExport: TseTarExport | null;
+  /** For people: without them, a shop would believe that it has backups. */
+  failures: string[];
+}
+
+/** After a closing, whose own copy is queued already: one export of the TSE for bucket and mail. Never fails. */
+export async function runPostReconciliationBackups(reconciliationId: number): Promise<PostClosingBackups> {
+  const failures: string[] = [];
+  const keepFailure = (key: string) => (error: unknown) => {
+    console.error(`[Backup] After closing ${reconciliationId}:`, error);
+    failures.push(t(key, { message: describeFailure(error) }));
+  };
   const isMailed = isBackupEmailConfigured();
-  const tseTarExport = isMailed || isS3BackupConfigured() ? await exportArchive(reconciliationId) : null;
-  if (isMailed) await sendDatabaseBackupEmail({ reconciliationId, tseTarExport });
-  return { tseTarExport };
+  const tseTarExport =
+    isMailed || isS3BackupConfigured()
+      ? await exportArchive(reconciliationId, keepFailure("recon.tseExportFailed"))
+      : null;
+  if (isMailed) {
+    await sendDatabaseBackupEmail({ reconciliationId, tseTarExport }).catch(keepFailure("recon.backupMailFailed"));
+  }
+  return { tseTarExport, failures };
 }

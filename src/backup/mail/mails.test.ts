@@ -72,7 +72,7 @@ test("a closing arrives as picture, table and text with the day's receipts in th
 test("the mail after a closing carries one export of the TSE, as long as it fits", async () => {
   await sell(await openSignableReceipt());
   const archive = tse.signing.exportTar();
-  const { tseTarExport } = await runPostReconciliationBackups(await createReconciliation());
+  const { tseTarExport } = await runPostReconciliationBackups((await createReconciliation()).id);
   const [database, tar, description] = lastMail().attachments;
   expect(database!.content.toString()).toBe("abc");
   expect(tar!.content.equals(archive)).toBe(true);

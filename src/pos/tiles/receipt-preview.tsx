@@ -1,5 +1,5 @@
 import { use } from "react";
-import { Image, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import {
   RECEIPT_BITMAP_WIDTH,
@@ -10,6 +10,7 @@ import {
 import { useRendering } from "../../printing/use-rendering";
 import type { Receipt } from "../../sales/types";
 import { ActivityIndicator, Text } from "../../shell/widgets/kit";
+import { PaperSheet, paperMargin } from "./paper-sheet";
 
 export interface EscPosReceiptPreviewProps {
   /** Ready to render, from another till; the other data are then not needed. */
@@ -20,8 +21,6 @@ export interface EscPosReceiptPreviewProps {
   /** Of the printer's dots. */
   scale?: number;
 }
-
-const getMargin = (scale: number) => Math.round(20 * scale);
 
 /** A receipt as the printer would put it on paper. */
 export function EscPosReceiptPreview({ renderRequest, receipt, scale = 1, ...given }: EscPosReceiptPreviewProps) {
@@ -36,7 +35,7 @@ export function EscPosReceiptPreview({ renderRequest, receipt, scale = 1, ...giv
   const notice = error ? t("print.tseQr.receiptRenderFailed", { message: error.message }) : qrWarning;
 
   const width = (image?.width || RECEIPT_BITMAP_WIDTH) * scale;
-  const margin = getMargin(scale);
+  const margin = paperMargin(scale);
   const noticeText = notice !== "" && (
     <Text selectable style={styles.notice}>
       {notice}
@@ -52,9 +51,7 @@ export function EscPosReceiptPreview({ renderRequest, receipt, scale = 1, ...giv
   if (image?.dataUrl) {
     return (
       <View style={styles.column}>
-        <View style={[styles.paper, { padding: margin }]}>
-          <Image source={{ uri: image.dataUrl }} style={{ width, height: image.height * scale }} resizeMode="stretch" />
-        </View>
+        <PaperSheet image={image} scale={scale} />
         {noticeText}
       </View>
     );

@@ -28,21 +28,19 @@ export interface StatusActionProps {
   maxWidth: { portrait: number; landscape: number };
   /** Each time the dialog opens, by whatever way. */
   onOpen?: () => void;
+  /** By whatever way, also with the whole screen. */
+  onClose?: () => void;
   /** Each second while it is open. */
   onReread?: () => void;
-  /** Nothing closes the dialog while something runs whose outcome it has to tell. */
-  isLocked?: boolean;
   renderBody: (context: PosDialogLayoutContext, options: { vertical: boolean; close: () => void }) => ReactNode;
 }
 
 /** An icon of the app bar that tells how a service is doing, and the dialog with the details. */
 export function StatusAction(props: StatusActionProps) {
-  const { icon, color, title, testID, dialogName, section, maxWidth, isLocked = false, renderBody } = props;
+  const { icon, color, title, testID, dialogName, section, maxWidth, renderBody } = props;
   const { colors } = useAppTheme();
   const [isOpen, setIsOpen] = useState(false);
-  const close = () => {
-    if (!isLocked) setIsOpen(false);
-  };
+  const close = () => setIsOpen(false);
   const calls = useRef(props);
   useEffect(() => {
     calls.current = props;
@@ -59,11 +57,13 @@ export function StatusAction(props: StatusActionProps) {
     if (!isOpen) return;
     calls.current.onOpen?.();
     const timer = setInterval(() => calls.current.onReread?.(), REREAD_MS);
-    return () => clearInterval(timer);
+    return () => {
+      clearInterval(timer);
+      calls.current.onClose?.();
+    };
   }, [isOpen]);
 
   const openSettings = () => {
-    if (isLocked) return;
     close();
     navigateToSettings(section);
   };

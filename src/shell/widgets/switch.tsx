@@ -27,12 +27,10 @@ export function Switch({ value, onValueChange, accessibilityLabel, disabled, tes
 
 export interface SwitchRowProps extends Omit<SwitchProps, "accessibilityLabel"> {
   label: string;
-  hint?: string;
 }
 
 /** A line of a form that is one switch as a whole: a press anywhere on it flips it. */
-export function SwitchRow({ label, hint, value, onValueChange, disabled, testID }: SwitchRowProps) {
-  const { colors } = useAppTheme();
+export function SwitchRow({ label, value, onValueChange, disabled, testID }: SwitchRowProps) {
   return (
     <Pressable
       role="switch"
@@ -42,14 +40,9 @@ export function SwitchRow({ label, hint, value, onValueChange, disabled, testID 
       testID={testID}
       style={[styles.row, disabled && styles.disabled]}
     >
-      <View style={styles.label}>
-        <Text variant="bodyLarge">{label}</Text>
-        {hint && (
-          <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
-            {hint}
-          </Text>
-        )}
-      </View>
+      <Text variant="bodyLarge" style={styles.label}>
+        {label}
+      </Text>
       <SwitchTrack value={value} />
     </Pressable>
   );

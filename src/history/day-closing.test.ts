@@ -1,0 +1,100 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import * as backupMail from "../backup/mail/backup-mail";
+import * as closingMail from "../backup/mail/closing-mail";
+import * as rendering from "../printing/receipt-render";
+import { openReceiptWith, payCash, resetTill } from "../sales/testing";
+import { getDatabase } from "../storage/database";
+import { DayClosing } from "./day-closing";
+
+let closing: DayClosing;
+let backups: ReturnType<typeof vi.spyOn>;
+const listeners = new Set<unknown>();
+
+vi.mock(import("../backup/mail/backup-mail"), { spy: true });
+vi.mock(import("../backup/mail/closing-mail"), { spy: true });
+vi.mock(import("../printing/receipt-render"), { spy: true });
+
+beforeEach(() => {
+  vi.stubGlobal("window", {
+    addEventListener: (_type: string, listener: unknown) => listeners.add(listener),
+    removeEventListener: (_type: string, listener: unknown) => listeners.delete(listener),
+  });
+  vi.spyOn(console, "error").mockReturnValue();
+  resetTill();
+  closing = new DayClosing();
+  backups = vi.mocked(backupMail.runPostReconciliationBackups) as typeof backups;
+  backups.mockClear();
+  return () => vi.unstubAllGlobals();
+});
+
+const countClosings = () => getDatabase().execute("SELECT id FROM reconciliations").rows.length;
+
+test("what fails after the dialog was closed is told at the next opening, and the window is kept until then", async () => {
+  let failMail = (_error: Error) => {};
+  vi.mocked(closingMail.sendReconciliationEmail).mockReturnValueOnce(
+    new Promise((_resolve, reject) => {
+      failMail = reject;
+    }),
+  );
+  backups.mockResolvedValueOnce({ tseTarExport: null, failures: ["Archiv fehlt"] });
+  payCash(openReceiptWith({ price: 8 }));
+  closing.openDialog();
+  const run = closing.closeDay();
+  closing.closeDialog();
+  closing.openDialog();
+  // The button of the dialog that was opened again.
+  await closing.closeDay();
+  await expect.poll(() => closing.getState().preview?.width).toBeGreaterThan(0);
+  await expect.poll(() => closing.getState().warnings).toEqual(["Archiv fehlt"]);
+  expect(listeners.size).toBe(1);
+  closing.closeDialog();
+  failMail(new Error("Postfach voll"));
+  await run;
+  closing.openDialog();
+  expect(closing.getState()).toMatchObject({ preview: null, warnings: [expect.stringContaining("Postfach voll")] });
+  expect(listeners.size).toBe(0);
+  expect(backups).toHaveBeenCalledOnce();
+  expect(countClosings()).toBe(1);
+});
+
+test("a report that can't be drawn doesn't look like a day that is still open", async () => {
+  payCash(openReceiptWith({}));
+  vi.mocked(rendering.renderReconciliation).mockRejectedValueOnce(new Error("no canvas"));
+  closing.openDialog();
+  await closing.closeDay();
+  expect(closing.getState()).toMatchObject({
+    isPreviewLoading: false,
+    unreconciledCount: 0,
+    last: { id: expect.any(Number) },
+  });
+  expect(closing.getState().error).toMatch(/^Der Tag ist abgeschlossen\..*no canvas/);
+});
+
+test("an open receipt keeps the day open, and is counted at once", async () => {
+  openReceiptWith({});
+  await closing.closeDay();
+  expect(closing.getState()).toMatchObject({ blockingCount: 1, isClosing: false, last: null });
+  expect(closing.getState().error).toContain("Zuerst alle offenen");
+  expect(backups).not.toHaveBeenCalled();
+});
+
+test("figures that were read earlier don't replace later ones", async () => {
+  const database = getDatabase();
+  const execute = database.executeAsync.bind(database);
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const slow = vi.spyOn(database, "executeAsync").mockImplementation(async (...args) => {
+    const result = await execute(...args);
+    await held;
+    return result;
+  });
+  const early = closing.refresh();
+  slow.mockRestore();
+  payCash(openReceiptWith({}));
+  await closing.refresh();
+  goOn();
+  await early;
+  expect(closing.getState().unreconciledCount).toBe(1);
+});

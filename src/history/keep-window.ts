@@ -1,0 +1,12 @@
+const ask = (event: BeforeUnloadEvent) => event.preventDefault();
+let running = 0;
+
+/** Whoever closes the window before the work has ended is asked first: it would be lost. */
+export async function keepWindowDuring<Result>(work: Promise<Result>): Promise<Result> {
+  if (running++ === 0) window.addEventListener("beforeunload", ask);
+  try {
+    return await work;
+  } finally {
+    if (--running === 0) window.removeEventListener("beforeunload", ask);
+  }
+}
