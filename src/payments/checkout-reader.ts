@@ -1,6 +1,7 @@
 import { errorMessage, trimmedText } from "../platform/values";
 import { CardPaymentError, throwIfSuperseded } from "./card-errors";
 import { SumUpHttpError } from "./card-service";
+import { describePairing } from "./credential-checks";
 import { sumUpEngine } from "./engine";
 import { isReaderCheckoutActive, isReaderOffline, isReaderUsableForCheckout } from "./reader-states";
 import { getReaderStatus, type SumUpReaderStatus, terminateCheckout } from "./readers";
@@ -60,7 +61,7 @@ export async function findReaderForCheckout(
       'Reader "{{readerName}}" is {{status}} — choose a paired reader in Settings → SumUp',
       {
         readerName: status.readerName || readerId,
-        status: status.readers.find(({ id }) => id === readerId)?.status || "unknown",
+        status: describePairing(status.readers.find(({ id }) => id === readerId)?.status || "unknown"),
       },
     );
   }

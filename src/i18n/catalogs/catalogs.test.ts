@@ -31,6 +31,8 @@ const ADDED_KEYS = [
   "checkout.amountDiffers",
   "sumup.iotThrownOff",
   "sumup.iotUnavailable",
+  "sumup.readerHasPayment",
+  "sumup.pairingStatus.",
   "printer.failures.",
   "email.failures.",
   "email.databaseTooLarge",

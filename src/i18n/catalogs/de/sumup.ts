@@ -71,6 +71,13 @@ export const sumup = {
   statusLabel: "Status: {{status}}",
   useReader: "{{name}} verwenden",
   removeReader: "{{name}} entfernen",
+  readerHasPayment: "Das Terminal hat noch eine offene Zahlung. Zuerst Beleg {{receiptId}} öffnen und erneut prüfen.",
+  pairingStatus: {
+    paired: "gekoppelt",
+    processing: "noch nicht am Gerät bestätigt",
+    expired: "nicht mehr gekoppelt",
+    unknown: "in unbekanntem Zustand",
+  },
   pairingCode: "Kopplungscode",
   pairingCodeHint: "8 oder 9 Zeichen vom Display des Terminals",
   pairingCodeError: "Der Kopplungscode muss aus 8 oder 9 Buchstaben oder Ziffern bestehen",

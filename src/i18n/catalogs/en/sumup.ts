@@ -68,6 +68,13 @@ export const sumup = {
   statusLabel: "Status: {{status}}",
   useReader: "Use {{name}}",
   removeReader: "Remove {{name}}",
+  readerHasPayment: "The reader has a payment that isn't settled. Open receipt {{receiptId}} first and recheck it.",
+  pairingStatus: {
+    paired: "paired",
+    processing: "not confirmed on the device yet",
+    expired: "no longer paired",
+    unknown: "in an unknown state",
+  },
   pairingCode: "Pairing code",
   pairingCodeHint: "8 or 9 characters from the reader screen",
   pairingCodeError: "Pairing code must be 8 or 9 letters or digits",
