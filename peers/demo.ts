@@ -1,11 +1,14 @@
 import { join } from "node:path";
-import type { Deployment } from "../src/platform/deployment";
+import { https } from "../host/modules/https";
+import { type Deployment, setDeployment } from "../src/platform/deployment";
 import type { EmailSettings } from "../src/storage/settings/email";
 import type { S3BackupSettings } from "../src/storage/settings/s3-backup";
+import type { SumUpSettings } from "../src/storage/settings/sumup";
 import type { SyncSettings } from "../src/storage/settings/sync";
 import { createDemoShop } from "./bakery/demo-shop";
 import { startCloudTse } from "./cloud-tse";
 import { startCrashCollector } from "./crash-collector";
+import { pairDemoReader, startDemoCards } from "./demo-cards";
 import { startLabelPrinter } from "./label-printer";
 import { startMailServer } from "./mail-server";
 import type { Peer } from "./peer";
@@ -29,11 +32,12 @@ interface StartedPeer {
   syncSettings?: Partial<SyncSettings>;
   s3Settings?: Partial<S3BackupSettings>;
   smtpSettings?: Partial<EmailSettings>;
+  cardSettings?: Partial<SumUpSettings>;
 }
 
 /** What points the demo till to the simulated services. */
 export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> &
-  Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings">;
+  Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings" | "cardSettings">;
 
 const PRINTER_PORT = 47803;
 const LABEL_PRINTER_PORT = 47807;
@@ -115,6 +119,10 @@ const DEMO_PEERS: DemoPeer[] = [
       return { peer: { name, url }, deployment, smtpSettings: { smtpHost, smtpUser, smtpPassword } };
     },
   },
+  {
+    port: 47814,
+    start: startDemoCards,
+  },
 ];
 
 /** What they keep lies in the folder. */
@@ -126,6 +134,7 @@ export async function startDemoPeers(folder: string, productCount: number): Prom
     syncSettings: started.find(({ syncSettings }) => syncSettings)?.syncSettings,
     s3Settings: started.find(({ s3Settings }) => s3Settings)?.s3Settings,
     smtpSettings: started.find(({ smtpSettings }) => smtpSettings)?.smtpSettings,
+    cardSettings: started.find(({ cardSettings }) => cardSettings)?.cardSettings,
   };
 }
 
@@ -157,8 +166,9 @@ const DEMO_MAIL = {
 
 /** Gives a new till a shop's name and printers, and pairs it with its server. No till may be running on the folder. */
 export async function fillDemoSettings(folder: string, addresses: Partial<DemoAddresses>): Promise<void> {
-  const { syncSettings = {}, s3Settings = {}, smtpSettings } = addresses;
-  openTillFolder(folder);
+  const { syncSettings = {}, s3Settings = {}, smtpSettings, cardSettings, deployment = {} } = addresses;
+  openTillFolder(folder, https);
+  setDeployment(deployment);
   const { closeDatabase } = await import("../src/storage/database");
   const { getEmailSettings, saveEmailSettings } = await import("../src/storage/settings/email");
   const { getBaseInfoSettings, saveBaseInfoSettings } = await import("../src/storage/settings/base-info");
@@ -179,5 +189,6 @@ export async function fillDemoSettings(folder: string, addresses: Partial<DemoAd
   if (!isS3BackupConfigured()) saveS3BackupSettings(s3Settings);
   if (smtpSettings && !getEmailSettings().smtpHost) saveEmailSettings({ ...DEMO_MAIL, ...smtpSettings });
   saveSyncSettings(syncSettings);
+  if (cardSettings) await pairDemoReader(cardSettings);
   closeDatabase();
 }

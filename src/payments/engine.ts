@@ -116,8 +116,8 @@ export class SumUpEngine {
     this.refreshInBackground();
     let refreshedAt = Date.now();
     this.timer = setInterval(() => {
-      const { phase, polling } = getAggregateStatus();
-      const isAway = phase === "offline" || phase === "error";
+      const { phase, polling, readerId } = getAggregateStatus();
+      const isAway = phase !== "online" && readerId !== "";
       if (polling || (!isAway && Date.now() - refreshedAt < STATUS_POLL_MS)) return;
       refreshedAt = Date.now();
       this.refreshInBackground();

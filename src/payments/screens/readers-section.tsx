@@ -69,10 +69,12 @@ function ReaderRow({ reader, editor, state }: SumUpSectionProps & { reader: SumU
       </View>
       <Button
         compact
-        mode={isSelected ? "contained" : "outlined"}
-        disabled={isSelected || state.deletingReader}
+        mode={isSelected ? "contained-tonal" : "outlined"}
+        icon={isSelected ? "check-circle" : undefined}
+        isChosen={isSelected}
+        disabled={state.deletingReader}
         accessibilityLabel={isSelected ? t("sumup.selected") : t("sumup.useReader", { name })}
-        onPress={() => editor.onSelectReader(reader.id)}
+        onPress={() => !isSelected && editor.onSelectReader(reader.id)}
       >
         {t(isSelected ? "sumup.selected" : "sumup.select")}
       </Button>

@@ -129,7 +129,8 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
   readonly onCardVariantChange = (cardVariant: SumUpCardVariant): void => {
     const { saved } = this.getState();
     this.setState({ cardVariant, saveError: "" });
-    if (isSumUpConfigured()) {
+    // A look at the readers that only phones can drive must not end the payments on the others.
+    if (isSumUpConfigured() && (cardVariant === "solo" || isMerchantSdkNativeAvailable())) {
       const isUsable =
         cardVariant === "lite"
           ? getSumUpSettings().affiliateKey.trim()

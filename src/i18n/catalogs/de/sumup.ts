@@ -31,11 +31,11 @@ export const sumup = {
   apiKeyHint: "Beginnt mit sup_sk_",
   apiKeyError: "Der API-Schlüssel muss mit sup_sk_ beginnen",
   webhook: "Webhook",
-  webhookHint: "Optionale HTTPS-Webhook-URL, die beim Terminal-Checkout als return_url gesendet wird",
+  webhookHint: "Optional: https-Adresse, an die SumUp das Ergebnis jeder Zahlung meldet",
   webhookError: "Gültige https://-URL eingeben",
   iotTitle: "IoT-Webhooks",
   iotDescription:
-    "mTLS-Zugangsdaten für AWS IoT Core. Das Topic ist fest webhooks/incoming; die Client-ID lautet pos-<merchant>.",
+    "Meldet Zahlungen sofort, statt dass die Kasse nachfragt. Zugangsdaten für AWS IoT Core; das Topic ist webhooks/incoming, die Client-ID pos-<Händlercode>.",
   iotEndpoint: "IoT-Endpunkt",
   iotEndpointHint: "z. B. a1b2c3d4e5f6g7-ats.iot.eu-central-1.amazonaws.com",
   iotEndpointError: "Gültigen Hostnamen eines AWS-IoT-ATS-Endpunkts eingeben",
@@ -61,7 +61,7 @@ export const sumup = {
   disconnectHint: "Zum Ändern der Zugangsdaten trennen",
   readersTitle: "Terminals",
   readersDescription:
-    "SumUp Solo-Geräte mit dem nach Start der Kopplung angezeigten Code koppeln. Terminal für den Checkout auswählen. Für Integrationstests: https://virtual-solo.sumup.com/",
+    "Am Solo-Terminal die Kopplung starten und den angezeigten Code hier eingeben. Das ausgewählte Terminal nimmt die Kartenzahlungen an. Zum Ausprobieren: https://virtual-solo.sumup.com/",
   loadingReaders: "Terminals werden geladen…",
   noReaders: "Noch keine Terminals gekoppelt.",
   unnamedReader: "Unbenanntes Terminal",

@@ -1,0 +1,117 @@
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type SumUpPeer, startSumUp } from "../peers/sumup";
+import { findAccessibilityFaults } from "./harness/axe";
+import { Cashier, listGoods } from "./harness/cashier";
+import { screenshot } from "./harness/screenshot";
+import { type Shop, startShop } from "./harness/shop";
+
+const DEAR_GOODS = listGoods().filter(
+  ({ priceCents, options, barcode }) => priceCents > 100 && barcode && !options.length,
+);
+const PAIRING_CODE = "ABCD1234";
+/** Longer than the till takes for its first look at a new reader. */
+const CONFIRMS_MS = 4_000;
+
+let cards: SumUpPeer;
+let shop: Shop;
+let cashier: Cashier;
+
+async function openShop(): Promise<void> {
+  const deployment = { sumUpApiOrigin: cards.url, sumUpAffiliateKey: "sup_afk_test" };
+  shop = await startShop({ deployment });
+  shop.till.page.setDefaultTimeout(15_000);
+  cashier = new Cashier(shop.till.page);
+}
+
+beforeEach(async () => {
+  cards = await startSumUp({
+    devices: [{ pairingCode: PAIRING_CODE, confirmsMs: CONFIRMS_MS }],
+    habits: { appears: [300, 300], authorises: [800, 800] },
+  });
+});
+
+afterEach(async () => {
+  expect(shop.till.pageErrors).toEqual([]);
+  await shop.close();
+  await cards.close();
+});
+
+const fill = (name: string, text: string) => cashier.get(`sumup-${name}`).fill(text);
+
+async function checkLook(page: Page, name: string): Promise<void> {
+  expect(await findAccessibilityFaults(page), name).toEqual([]);
+  await screenshot(page, `cards-${name}`);
+}
+
+async function pairReader(): Promise<void> {
+  await cashier.press("pos-settings");
+  await cashier.press("settings-section-sumup");
+  await fill("merchantCode", cards.merchantCode);
+  await fill("apiKey", cards.apiKey);
+  await cashier.press("sumup-save");
+  await cashier.get("sumup-connected").waitFor();
+  await fill("pairingCode", `${PAIRING_CODE.toLowerCase().slice(0, 4)}-${PAIRING_CODE.slice(4)}`);
+  await fill("readerName", "Theke");
+  await cashier.press("sumup-add-reader");
+}
+
+test("an account is connected only when the service accepts it, and a paired reader is never lost", async () => {
+  await openShop();
+  const { page } = cashier;
+  await cashier.press("pos-settings");
+  await cashier.press("settings-section-sumup");
+  await fill("merchantCode", "mkol");
+  await fill("apiKey", "key");
+  await cashier.press("sumup-save");
+  await page.getByText("Der API-Schlüssel muss mit sup_sk_ beginnen").waitFor();
+  await checkLook(page, "form-errors");
+  await fill("merchantCode", cards.merchantCode);
+  await fill("apiKey", "sup_sk_wrong");
+  await cashier.press("sumup-save");
+  await page.getByText("[HTTP 401]").waitFor();
+  await page.reload();
+
+  await pairReader();
+  await page.getByText("Status: Noch nicht am Gerät bestätigt").waitFor();
+  // The code is spent, and the list can't be read.
+  cards.setFaults({ failStatus: 500, times: 2 });
+  await page.reload();
+  await cashier.press("pos-settings");
+  await cashier.press("settings-section-sumup");
+  cards.setFaults({});
+  await page.getByRole("button", { name: "Terminals aktualisieren" }).click();
+  await page.getByText("Status: Gekoppelt").waitFor();
+  await page.getByRole("button", { name: "Ausgewählt" }).waitFor();
+  await checkLook(page, "form-connected");
+});
+
+test.each([
+  { language: "de", declined: "Zahlung fehlgeschlagen", waiting: "Warten auf Karte" },
+  { language: "en", declined: "Payment failed", waiting: "Waiting for Card" },
+])("a card sale in '$language': declined, tried again, paid", async ({ language, declined, waiting }) => {
+  await openShop();
+  const { page } = cashier;
+  await pairReader();
+  await cashier.press("settings-section-baseinfo");
+  await cashier.press(`language-${language}`);
+  await page.goto(page.url());
+  await cashier.press("receipt-nav-start");
+  await cashier.scan(DEAR_GOODS[0]!.barcode);
+  const card = cashier.get("receipt-action-sumup");
+  // Nobody refreshes anything: the till finds out by itself that the reader is there.
+  await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
+  await cashier.press(card);
+  await page.getByText(waiting).waitFor();
+  await screenshot(page, `cards-waiting-${language}`);
+  expect(cards.present({ isDeclined: true })).toBe(true);
+  await page.getByText(declined, { exact: true }).waitFor();
+  await screenshot(page, `cards-declined-${language}`);
+
+  await cashier.press(card);
+  await page.getByText(waiting).waitFor();
+  expect(cards.present()).toBe(true);
+  await cashier.get("panel-receipt-detail").waitFor();
+  await screenshot(page, `cards-paid-${language}`);
+  expect(cards.ledger).toMatchObject([{ amountMinor: DEAR_GOODS[0]!.priceCents }]);
+});

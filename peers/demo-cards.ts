@@ -1,0 +1,45 @@
+import type { SumUpSettings } from "../src/storage/settings/sumup";
+import { startSumUp } from "./sumup";
+import { startWebhookBroker } from "./webhook-broker";
+
+const PAIRING_CODE = "DEMO1234";
+const CARD_COMES_AFTER_MS = 3_000;
+
+/** The demo's card reader, to which a customer's card comes by itself. */
+export async function startDemoCards(port: number) {
+  // The broker's port can't be chosen and may be taken; the till then asks for the payments itself.
+  const broker = await startWebhookBroker().catch(() => null);
+  const { merchantCode, apiKey, name, url } = await startSumUp({
+    port,
+    // The same reader at each start: yesterday's payments name it.
+    devices: [{ pairingCode: PAIRING_CODE, readerId: "rdr_DEMO" }],
+    presentsAfterMs: CARD_COMES_AFTER_MS,
+    sendWebhook: broker?.send,
+  });
+  return {
+    peer: { name, url },
+    deployment: { sumUpApiOrigin: url, sumUpAffiliateKey: "sup_afk_demo" },
+    cardSettings: { merchantCode, apiKey, webhook: "https://webhooks.kolvani.example/", ...broker?.access },
+  };
+}
+
+/** Into the opened data folder. A reader belongs to the till by the id under which its TSE knows it, hence the TSE first. */
+export async function pairDemoReader(settings: Partial<SumUpSettings>): Promise<void> {
+  const { createReader } = await import("../src/payments/readers");
+  const { getSumUpSettings, isSumUpSoloVariant, saveSumUpSettings, setSumUpCardVariant, setSumUpReaderId } =
+    await import("../src/storage/settings/sumup");
+  const { bindDemoTse } = await import("../src/tse/cloud/demo-binding");
+  const isNew = !getSumUpSettings().merchantCode;
+  if (!isNew && !isSumUpSoloVariant()) return;
+  const { log } = console;
+  // What a page writes into its console would hide the till's address.
+  console.log = () => {};
+  try {
+    await bindDemoTse();
+    saveSumUpSettings(settings);
+    setSumUpCardVariant("solo");
+    setSumUpReaderId((await createReader({ pairingCode: PAIRING_CODE, name: "Theke" })).id);
+  } finally {
+    console.log = log;
+  }
+}
