@@ -24,7 +24,7 @@ export async function startDemoCards(port: number) {
 }
 
 /** Into the opened data folder. A reader belongs to the till by the id under which its TSE knows it, hence the TSE first. */
-export async function pairDemoReader(settings: Partial<SumUpSettings>): Promise<void> {
+export async function pairDemoReader(settings: Partial<SumUpSettings>, pairingCode = PAIRING_CODE): Promise<void> {
   const { createReader } = await import("../src/payments/readers");
   const { getSumUpSettings, isSumUpSoloVariant, saveSumUpSettings, setSumUpCardVariant, setSumUpReaderId } =
     await import("../src/storage/settings/sumup");
@@ -38,7 +38,7 @@ export async function pairDemoReader(settings: Partial<SumUpSettings>): Promise<
     await bindDemoTse();
     saveSumUpSettings(settings);
     setSumUpCardVariant("solo");
-    setSumUpReaderId((await createReader({ pairingCode: PAIRING_CODE, name: "Theke" })).id);
+    setSumUpReaderId((await createReader({ pairingCode, name: "Theke" })).id);
   } finally {
     console.log = log;
   }
