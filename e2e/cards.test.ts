@@ -86,32 +86,35 @@ test("an account is connected only when the service accepts it, and a paired rea
   await checkLook(page, "form-connected");
 });
 
-test.each([
-  { language: "de", declined: "Zahlung fehlgeschlagen", waiting: "Warten auf Karte" },
-  { language: "en", declined: "Payment failed", waiting: "Waiting for Card" },
-])("a card sale in '$language': declined, tried again, paid", async ({ language, declined, waiting }) => {
+test("a card sale is declined, tried again and paid, in German and in English", async () => {
   await openShop();
   const { page } = cashier;
   await pairReader();
-  await cashier.press("settings-section-baseinfo");
-  await cashier.press(`language-${language}`);
-  await page.goto(page.url());
-  await cashier.press("receipt-nav-start");
-  await cashier.scan(DEAR_GOODS[0]!.barcode);
-  const card = cashier.get("receipt-action-sumup");
-  // Nobody refreshes anything: the till finds out by itself that the reader is there.
-  await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
-  await cashier.press(card);
-  await page.getByText(waiting).waitFor();
-  await screenshot(page, `cards-waiting-${language}`);
-  expect(cards.present({ isDeclined: true })).toBe(true);
-  await page.getByText(declined, { exact: true }).waitFor();
-  await screenshot(page, `cards-declined-${language}`);
+  for (const [language, waiting, declined] of [
+    ["de", "Warten auf Karte", "Zahlung fehlgeschlagen"],
+    ["en", "Waiting for Card", "Payment failed"],
+  ] as const) {
+    await cashier.press("settings-section-baseinfo");
+    await cashier.press(`language-${language}`);
+    await page.reload();
+    await cashier.press("receipt-nav-start");
+    await cashier.scan(DEAR_GOODS[0]!.barcode);
+    const card = cashier.get("receipt-action-sumup");
+    // Nobody refreshes anything: the till finds out by itself that the reader is there.
+    await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
+    await cashier.press(card);
+    await page.getByText(waiting).waitFor();
+    await screenshot(page, `cards-waiting-${language}`);
+    expect(cards.present({ isDeclined: true })).toBe(true);
+    await page.getByText(declined, { exact: true }).waitFor();
+    await screenshot(page, `cards-declined-${language}`);
 
-  await cashier.press(card);
-  await page.getByText(waiting).waitFor();
-  expect(cards.present()).toBe(true);
-  await cashier.get("panel-receipt-detail").waitFor();
-  await screenshot(page, `cards-paid-${language}`);
-  expect(cards.ledger).toMatchObject([{ amountMinor: DEAR_GOODS[0]!.priceCents }]);
+    await cashier.press(card);
+    await page.getByText(waiting).waitFor();
+    expect(cards.present()).toBe(true);
+    await cashier.get("panel-receipt-detail").waitFor();
+    await screenshot(page, `cards-paid-${language}`);
+    await cashier.press("pos-settings");
+  }
+  expect(cards.ledger.map(({ amountMinor }) => amountMinor)).toEqual(Array(2).fill(DEAR_GOODS[0]!.priceCents));
 });
