@@ -1,4 +1,5 @@
 import "reflect-metadata";
+import { randomUUID } from "node:crypto";
 import { isIP } from "node:net";
 import * as x509 from "@peculiar/x509";
 
@@ -22,7 +23,8 @@ export async function createServerIdentity(hostNames = ["localhost"]): Promise<S
   const caKeys = await createKeys();
   const ca = await x509.X509CertificateGenerator.createSelfSigned({
     ...validity,
-    name: "CN=Kolvani test authority",
+    // A till that trusts several of them finds the right one by its name.
+    name: `CN=Kolvani test authority ${randomUUID()}`,
     keys: caKeys,
     signingAlgorithm: ALGORITHM,
     extensions: [new x509.BasicConstraintsExtension(true, undefined, true)],
