@@ -4,6 +4,8 @@ export interface TemplateValues {
   fields: Fields;
   /** Fields of each repetition of `<position>` and `<taxrows>`, laid over the others. */
   blocks?: Readonly<Record<string, readonly Fields[]>>;
+  /** A line of the template that has such fields, all of them blank, is left out with its labels. */
+  optional?: readonly string[];
 }
 
 /** Text in one style. */
@@ -27,17 +29,31 @@ export const QR_CODE = "qr-code";
 const TEMPLATE_PARTS = /<(position|taxrows)>(.*?)<\/\1>|\$(\w+)\$/gi;
 
 /** Values are written in a single pass: what looks like a placeholder in a product's name stays text. */
-export function fillTemplate(template: string, { fields, blocks = {} }: TemplateValues): string {
+export function fillTemplate(template: string, { fields, blocks = {}, optional = [] }: TemplateValues): string {
   const fill = (text: string, values: Fields) =>
     text.replace(/\$(\w+)\$/g, (_placeholder, name: string) => (Object.hasOwn(values, name) ? values[name]! : ""));
-  return template
-    .replace(/\r?\n/g, "")
+  return leaveOutBlank(template.replace(/\r?\n/g, ""), fields, optional)
     .replace(/<\/?copy>/gi, "")
     .replace(/<discount>.*?<\/discount>/gi, "")
     .replace(TEMPLATE_PARTS, (part, block: string | undefined, inner: string) => {
       const rows = block && blocks[block.toLowerCase()];
       return rows ? rows.map((row) => fill(inner, { ...fields, ...row })).join("") : fill(part, fields);
     });
+}
+
+function leaveOutBlank(template: string, fields: Fields, optional: readonly string[]): string {
+  const isBlank = (name: string) => !fields[name]?.trim();
+  return template.replace(/(.*?)(<BR>|$)/g, (line, content: string) => {
+    const names = [...content.matchAll(/\$(\w+)\$/g)]
+      .map(([, name]) => name!)
+      .filter((name) => optional.includes(name));
+    const blank = names.filter(isBlank);
+    if (blank.length === 0) return line;
+    // Tags may reach beyond their line.
+    if (blank.length === names.length) return (content.match(/<[^<>]*>/g) ?? []).join("");
+    const rest = blank.reduce((text, name) => text.replaceAll(`$${name}$`, ""), line);
+    return rest.replace(/^[\s,]+|[\s,]+(?=<BR>|$)/g, "");
+  });
 }
 
 /** Where the next text goes and how it will look. */

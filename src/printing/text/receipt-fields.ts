@@ -19,6 +19,8 @@ import type { ReadClock } from "./clock";
 import { formatTaxTableLine, formatTextAmount, textCurrencySymbol } from "./columns";
 import type { TemplateValues } from "./markup";
 
+/** A shop may not have entered them. */
+const SHOP_FIELDS = ["customer", "location", "address", "zip", "city", "taxId"];
 const POS_NAME_WIDTH = 35;
 const POS_TOTAL_WIDTH = 8;
 const TAX_RATE_WIDTH = 4;
@@ -64,6 +66,7 @@ export function buildReceiptValues(source: ReceiptSource): TemplateValues {
   const customerNumber = trimmedText(receipt.customerNumber);
   const orderNumber = trimmedText(receipt.externalOrderNumber);
   return {
+    optional: SHOP_FIELDS,
     fields: {
       receipt_heading: label("print.receiptHeading"),
       return_note: buildReturnNote(receipt, locale),

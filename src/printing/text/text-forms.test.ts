@@ -76,12 +76,21 @@ test("a cash receipt in the columns of the default template", () => {
     "Filiale: Laden Mitte",
     "Hauptstr. 1, 10115 Berlin",
     "",
-    "",
     "------------------------------------------------",
     `TSE: ${"x".repeat(43)}`,
     "xxxxxxx",
     "",
   ]);
+});
+
+test.each<[string, object, string[]]>([
+  ["nothing", {}, []],
+  ["the town", { city: "Ulm" }, ["Ulm"]],
+  ["the street", { address: "Weg 1, Hof" }, ["Weg 1, Hof"]],
+  ["street and tax number", { address: "Weg 1", revenueTaxId: "12/3" }, ["Weg 1", "12/3"]],
+])("of the shop's data only %s is known: no empty lines, labels and commas", (_name, baseInfo, shopLines) => {
+  const text = buildReceiptText(receipt({}), { baseInfo });
+  expect(text.split("Datum: 20.07.2026 13:05\n")[1]).toBe([...shopLines, "", ""].join("\n"));
 });
 
 test.each<[string, Partial<Receipt>, string[], string[]]>([
