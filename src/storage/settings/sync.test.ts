@@ -27,6 +27,7 @@ beforeEach(() => {
   tags = [];
 });
 
+const UNPAIRED = { syncauthtoken: "", syncmandantid: "" };
 const PAIRED_WITH_A = { synchost: "a.de", syncport: "443", syncauthtoken: "t" };
 
 describe("shop binding", () => {
@@ -79,6 +80,27 @@ describe("shop binding", () => {
     saveSyncSettings({ synchost: "a.de", syncauthtoken: "", syncmandantid: "" });
     expect(getBoundSyncShop()).toEqual({ host: "a.de", mandantId: "1" });
     saveSyncSettings({ synchost: "b.de", syncauthtoken: "u" });
+    expect(isPendingShopWipe()).toBe(true);
+  });
+
+  it.each<[string, Parameters<typeof saveSyncSettings>[0][]]>([
+    ["leads to another shop, is unpaired and paired again", [{ synchost: "b.de", syncauthtoken: "u" }, UNPAIRED]],
+    ["is unpaired and gets another address", [UNPAIRED, { synchost: "b.de" }]],
+  ])("an old till without a stored binding that %s still knows whose goods it has", (_name, saves) => {
+    for (const [key, value] of Object.entries(PAIRED_WITH_A)) setSetting(key, value);
+    saves.forEach(saveSyncSettings);
+    saveSyncSettings({ synchost: "b.de", syncauthtoken: "v" });
+    expect([isPendingShopWipe(), getBoundSyncShop().host]).toEqual([true, "a.de"]);
+  });
+
+  it("an old till that was unpaired before bindings were stored keeps its shop when the address changes", () => {
+    for (const [key, value] of [
+      ["synchost", "a.de"],
+      ["lastInitAt", "1"],
+    ] as const)
+      setSetting(key, value);
+    saveSyncSettings({ synchost: "b.de" });
+    saveSyncSettings({ syncauthtoken: "u" });
     expect(isPendingShopWipe()).toBe(true);
   });
 

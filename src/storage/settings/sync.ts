@@ -101,11 +101,10 @@ export function listSyncEntries(fields: Given<SyncSettings>): SettingEntry[] {
   const host = (fields.synchost === undefined ? stored.synchost : fields.synchost) ?? "";
   const token = fields.syncauthtoken === undefined ? stored.syncauthtoken : fields.syncauthtoken;
   const isPaired = !isBlank(host) && !isBlank(token);
-  const isUnpairing = fields.syncauthtoken !== undefined && isBlank(fields.syncauthtoken);
 
   const entries: SettingEntry[] = [];
-  if (isUnpairing && bound.host && isBlank(getSetting(SYNC_KEYS.boundHost))) {
-    // Without a token the binding could no longer be told from the connection.
+  if (bound.host && isBlank(getSetting(SYNC_KEYS.boundHost)) && !isPendingShopWipe()) {
+    // It was told from the connection, which this save may change. While a wipe is due, that one leads elsewhere already.
     entries.push([SYNC_KEYS.boundHost, bound.host], [SYNC_KEYS.boundMandantId, bound.mandantId || DEFAULT_MANDANT_ID]);
   }
   // A shop id of another server means nothing on this one.
