@@ -4,7 +4,7 @@ import { LocaleContext } from "../../i18n/providers";
 import { ErrorText } from "../../shell/widgets/error-text";
 import { Button, Text } from "../../shell/widgets/kit";
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
-import { isQrScanAvailable, QrImportDraft } from "../transfer/qr-import-draft";
+import { describeOwnSettings, isQrScanAvailable, QrImportDraft } from "../transfer/qr-import-draft";
 import { SettingsQrGroupChecks } from "./qr-group-checks";
 import { SettingsKeyList } from "./settings-key-list";
 import { TwoColumnDialog } from "./two-column-dialog";
@@ -24,6 +24,7 @@ function OpenDialog({ onDismiss, onImported }: Omit<SettingsQrImportDialogProps,
   const { t } = use(LocaleContext);
   const [draft, state] = useStateHolder(() => new QrImportDraft());
   const isLoaded = state.settings !== null;
+  const ownSettings = describeOwnSettings(state.groups);
   const apply = () => {
     const keys = draft.apply();
     if (!keys) return;
@@ -47,6 +48,11 @@ function OpenDialog({ onDismiss, onImported }: Omit<SettingsQrImportDialogProps,
               availableGroups={state.availableGroups}
               onChange={draft.chooseGroups}
             />
+            {ownSettings !== "" && (
+              <Text role="status" variant="bodyMedium" testID="settings-qr-own">
+                {ownSettings}
+              </Text>
+            )}
             <ErrorText text={state.error} />
           </>
         ) : (

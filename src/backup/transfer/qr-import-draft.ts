@@ -31,6 +31,20 @@ const SOURCE_ERRORS: Record<QrCodeScanError, string> = {
   QR_FILE_NO_QR: "qrFileNoQr",
 };
 
+/** What two tills must not have in common while both sell. */
+const OWN_SETTINGS: readonly [groups: readonly SettingsQrGroup[], key: string][] = [
+  [["baseinfo", "txcnt"], "qrOwnPrefix"],
+  [["tse"], "qrOwnSerial"],
+  [["sync"], "qrOwnPairing"],
+];
+
+/** Tells what to change after taking over these groups; empty: nothing. */
+export function describeOwnSettings(groups: readonly SettingsQrGroup[]): string {
+  const due = OWN_SETTINGS.filter(([owning]) => owning.some((group) => groups.includes(group)));
+  const changes = due.map(([, key]) => t(`importExport.${key}`)).join("; ");
+  return changes && t("importExport.qrOwnSettings", { changes });
+}
+
 export const isQrScanAvailable = (): boolean => nativeModule("QrCodeScan") !== undefined;
 
 /** One opening of the import dialog. */

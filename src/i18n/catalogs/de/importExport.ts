@@ -109,6 +109,10 @@ export const importExport = {
   qrFileUnavailable: "Dateiauswahl ist auf diesem Gerät nicht verfügbar",
   qrFileFailed: "Einstellungen konnten nicht aus der Datei gelesen werden",
   qrFieldsToImport: "{{count}} Felder zum Import",
+  qrOwnSettings: "Verkauft die andere Kasse weiter, braucht diese hier danach noch: {{changes}}.",
+  qrOwnPrefix: "einen anderen Präfix der Belegnummern, sonst vergeben beide dieselben",
+  qrOwnSerial: "eine eigene Kassen-Seriennummer für die TSE",
+  qrOwnPairing: "eine eigene Kopplung mit dem Sync-Server",
   qrApplyButton: "Einstellungen übernehmen",
   qrImported: "{{count}} Einstellungen aus QR importiert",
   qrError: {

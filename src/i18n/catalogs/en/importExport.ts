@@ -107,6 +107,10 @@ export const importExport = {
   qrFileUnavailable: "File picker is not available on this device",
   qrFileFailed: "Could not read settings from file",
   qrFieldsToImport: "{{count}} fields to import",
+  qrOwnSettings: "If the other till goes on selling, this one still needs: {{changes}}.",
+  qrOwnPrefix: "another prefix for receipt numbers, or both issue the same ones",
+  qrOwnSerial: "a cash register serial number of its own for the TSE",
+  qrOwnPairing: "a pairing of its own with the sync server",
   qrApplyButton: "Apply settings",
   qrImported: "Imported {{count}} settings from QR",
   qrError: {
