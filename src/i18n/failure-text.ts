@@ -1,4 +1,5 @@
 import { errorMessage, toRecord } from "../platform/values";
+import { DATABASE_HELD } from "../storage/database-replaced";
 import { DATABASE_COPY_FAILED } from "../storage/database-reset";
 import { findDatabaseTrouble } from "../storage/database-trouble";
 import { t } from "./locale";
@@ -8,10 +9,13 @@ export function describeFailure(error: unknown, fallback = ""): string {
   if (findDatabaseTrouble(error) === "full") {
     return t("errors.diskFull", "This device's storage is full. Nothing was saved: free up space, then try again.");
   }
+  if (toRecord(error).code === DATABASE_HELD) {
+    return t("errors.paymentRunning", "A payment is under way. Nothing was changed: finish it, then try again.");
+  }
   return errorMessage(error, fallback);
 }
 
 export function describeResetFailure(error: unknown): string {
-  const cause = errorMessage(error, t("importExport.resetDatabaseFailed"));
+  const cause = describeFailure(error, t("importExport.resetDatabaseFailed"));
   return toRecord(error).code === DATABASE_COPY_FAILED ? t("databaseReset.copyFailed", { cause }) : cause;
 }

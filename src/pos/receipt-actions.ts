@@ -22,6 +22,7 @@ import { isReceiptInCheckout } from "../sales/running-checkouts";
 import { getSalesServices } from "../sales/services";
 import type { CashMovementKind, CatalogProductItem, Receipt, ReceiptLine, SyncOrder } from "../sales/types";
 import { playErrorSound } from "../shell/widgets/error-sound";
+import { holdDatabase } from "../storage/database-replaced";
 import { isTseBound } from "../tse/service";
 import type { CheckoutRuns } from "./checkout-runs";
 import type { PosState } from "./pos-state";
@@ -160,6 +161,7 @@ export class ReceiptActions {
     if (!activeReceipt) return;
     const { id } = activeReceipt;
     this.checkout.abort();
+    const releaseDatabase = holdDatabase();
     try {
       const cancelled = cancelReceipt({ ...receiptWriteArgs(activeReceipt), completedAt: new Date().toISOString() });
       if (cancelled.status === "paid") {
@@ -176,6 +178,8 @@ export class ReceiptActions {
       if (!stored.tseFinish) this.state.showMessage(t("receipt.tseError", "TSE Error"));
     } catch (error) {
       this.showError(error, t("pos.cannotCancelReceipt", "Cannot cancel receipt"));
+    } finally {
+      releaseDatabase();
     }
   };
 

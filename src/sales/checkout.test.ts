@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { getDatabase } from "../storage/database";
+import { DATABASE_HELD, exchangeDatabase } from "../storage/database-replaced";
 import { startCashMovementReceipt } from "./cash-movements";
 import * as checkout from "./checkout";
 import type { CheckoutScreen, Payment } from "./checkout-state";
@@ -54,6 +55,25 @@ describe("cash", () => {
     await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 100 });
     expect(screen.messages).toEqual([expect.stringContaining("„Einlage“")]);
     expect(getReceipt(receipt.id)?.status).toBe("open");
+  });
+
+  test("the database isn't exchanged while the TSE signs, nor is anything paid during an exchange", async () => {
+    const [signature, exchange] = [pausedStep(), pausedStep()];
+    registerSalesServices({ finishTseTransaction: () => signature.promise });
+    const screen = screenWith(openReceiptWith({}));
+    const paying = checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 10 });
+    await expect(exchangeDatabase(() => "exchanged")).rejects.toMatchObject({ code: DATABASE_HELD });
+    signature.resolve();
+    await paying;
+    const exchanging = exchangeDatabase(() => exchange.promise);
+    await new Promise((resolve) => setTimeout(resolve));
+    const next = screenWith(openReceiptWith({}));
+    await checkout.checkoutCashActiveReceipt({ ...next.args, amountGiven: 10 });
+    expect([next.messages, getReceipt(next.args.receiptId)?.status]).toEqual([[expect.any(String)], "open"]);
+    exchange.resolve();
+    await exchanging;
+    await checkout.checkoutCashActiveReceipt({ ...next.args, amountGiven: 10 });
+    expect(next.shown.paid).toMatchObject({ status: "paid" });
   });
 
   test("a sale is paid although the TSE fails, and says so", async () => {

@@ -1,5 +1,6 @@
 import { describeFailure } from "../i18n/failure-text";
 import { t } from "../i18n/index";
+import { holdDatabase, isDatabaseBeingExchanged } from "../storage/database-replaced";
 import { isCashMovementReceipt } from "./cash-movement-lines";
 import type { CheckoutScreen } from "./checkout-state";
 import { receiptWriteArgs } from "./line-operations";
@@ -56,6 +57,11 @@ const needsCash = (amountGiven: unknown): Check => {
     t("checkout.cashMustCoverTotal", "Cash given must cover the total");
 };
 
+/** The receipt would be left behind in the former database, paid or not. */
+const refusesDuringExchange: Check = () =>
+  isDatabaseBeingExchanged() &&
+  t("checkout.databaseBeingExchanged", "The data of this till are being replaced. Wait a moment, then try again.");
+
 /** Such a receipt says what was put into the drawer or taken out of it. */
 const refusesCashMovement: Check = (receipt) =>
   isCashMovementReceipt(receipt) && t("checkout.cashMovementOnlyCash", "Cash movements can only be completed in cash");
@@ -82,7 +88,7 @@ const returnsOnlySoldGoods: Check = ({ id, lines }) => {
 function checkedReceipt(args: CheckoutArgs, checks: readonly Check[]): Receipt | null {
   const { activeReceipt, screen } = args;
   if (!activeReceipt || isReceiptInCheckout(activeReceipt.id)) return null;
-  for (const check of checks) {
+  for (const check of [refusesDuringExchange, ...checks]) {
     const message = check(activeReceipt);
     if (message) {
       screen.showMessage(message);
@@ -107,6 +113,7 @@ export async function checkoutActiveReceipt(
   screen.showPayment({ by: "card", receiptId: receipt.id });
   // Once the reader polls, the receipt is pending and closed to changes by itself; an aborted run lets go at once.
   const release = holdReceiptForCheckout(receipt.id);
+  const releaseDatabase = holdDatabase();
   signal?.addEventListener("abort", release, { once: true });
   if (signal?.aborted) release();
   try {
@@ -128,6 +135,7 @@ export async function checkoutActiveReceipt(
     screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
   } finally {
     release();
+    releaseDatabase();
     signal?.removeEventListener("abort", release);
   }
 }
@@ -178,6 +186,7 @@ async function completeCheckout(
 ): Promise<void> {
   const services = getSalesServices();
   const release = holdReceiptForCheckout(receipt.id);
+  const releaseDatabase = holdDatabase();
   try {
     screen.showPayment({ by: method, receiptId: receipt.id });
     try {
@@ -201,6 +210,7 @@ async function completeCheckout(
     screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
   } finally {
     release();
+    releaseDatabase();
   }
 }
 
@@ -208,6 +218,7 @@ export async function executeRecheckActiveReceipt(
   args: CardRunArgs & { screen: CheckoutScreen; receiptId: string },
 ): Promise<CardRunResult> {
   const { screen, receiptId: requestedId, signal, isCurrentRun = () => true } = args;
+  const releaseDatabase = holdDatabase();
   screen.showPayment({ by: "card", receiptId: requestedId });
   try {
     const result = await getSalesServices().recheckPendingReceipt(requestedId, {
@@ -230,6 +241,8 @@ export async function executeRecheckActiveReceipt(
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
     screen.showPayment(null);
     screen.showMessage(describeFailure(error, t("checkout.paymentRecheckFailed", "Payment recheck failed")));
+  } finally {
+    releaseDatabase();
   }
 }
 

@@ -1,4 +1,5 @@
 import { createListenerSet } from "./listeners";
+import { runExclusively } from "./run-exclusively";
 import { startServices, stopServices } from "./services";
 import { isCustomerDisplayMode } from "./settings/customer-display";
 import { invalidateSettingsCache } from "./settings-cache";
@@ -18,19 +19,42 @@ export function announceDatabaseReplaced(): void {
   cacheOwners.notify();
 }
 
+export const DATABASE_HELD = "DATABASE_HELD";
+
+const holds = new Set<object>();
+let isExchanging = false;
+
+/**
+ * For work that ends in another turn than it began, like a payment: another database may have a receipt of the same
+ * number. The answer ends the hold.
+ */
+export function holdDatabase(): () => void {
+  const hold = {};
+  holds.add(hold);
+  return () => void holds.delete(hold);
+}
+
+/** What is written now may be gone in a moment. */
+export const isDatabaseBeingExchanged = (): boolean => isExchanging;
+
 /**
  * The one way to put another database under a running till: everything that works by itself rests while `exchange`
  * runs, which calls `announceDatabaseReplaced` once the new data are in place. The services start again also when it
- * failed.
+ * failed. Refused while the database is held.
  */
-export async function exchangeDatabase<Result>(exchange: () => Result | Promise<Result>): Promise<Result> {
-  await stopServices();
-  try {
-    return await exchange();
-  } finally {
-    startStoredServices();
-    screens.notify();
-  }
+export function exchangeDatabase<Result>(exchange: () => Result | Promise<Result>): Promise<Result> {
+  return runExclusively("database exchange", async () => {
+    if (holds.size > 0) throw Object.assign(new Error("The database is in use"), { code: DATABASE_HELD });
+    isExchanging = true;
+    try {
+      await stopServices();
+      return await exchange();
+    } finally {
+      isExchanging = false;
+      startStoredServices();
+      screens.notify();
+    }
+  });
 }
 
 /** Those that the stored settings allow: a customer display neither signs nor prints. */

@@ -1,4 +1,6 @@
 export const checkout = {
+  databaseBeingExchanged:
+    "Die Daten dieser Kasse werden gerade ausgetauscht. Bitte einen Moment warten und noch einmal versuchen.",
   receiptEmpty: "Der Beleg ist leer",
   notConfigured: "SumUp ist nicht konfiguriert",
   noPrimaryReader: "Kein Terminal ausgewählt",

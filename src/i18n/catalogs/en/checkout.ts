@@ -1,4 +1,5 @@
 export const checkout = {
+  databaseBeingExchanged: "The data of this till are being replaced. Wait a moment, then try again.",
   receiptEmpty: "Receipt is empty",
   notConfigured: "SumUp is not configured",
   noPrimaryReader: "No reader selected",
