@@ -40,16 +40,26 @@ function timeLines(page: Page, barcodes: readonly string[]): Promise<{ taps: Ste
   );
 }
 
+/** Without the time that the TSE takes to answer: it is what the page first asks of the host. */
 async function timePayment(cashier: Cashier): Promise<Step> {
   await cashier.press("receipt-action-cash");
   await cashier.get("dialog-cash-checkout-complete").waitFor();
   await pause(COUNTING_MS);
-  return cashier.page.evaluate(() => {
+  return cashier.page.evaluate(async () => {
     const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`);
-    return stopwatch.time(
+    const { send } = WebSocket.prototype;
+    let waitMs = 0;
+    WebSocket.prototype.send = function (data) {
+      WebSocket.prototype.send = send;
+      const sentMs = performance.now();
+      this.addEventListener("message", ({ timeStamp }) => (waitMs = timeStamp - sentMs), { once: true });
+      send.call(this, data);
+    };
+    const { scriptMs, paintedMs } = await stopwatch.time(
       () => find("dialog-cash-checkout-complete")!.click(),
       () => find("panel-receipt-detail") !== null,
     );
+    return { scriptMs, paintedMs: paintedMs - waitMs };
   });
 }
 
@@ -100,7 +110,6 @@ export async function measureSelling() {
     return LINE_COUNTS.flatMap((count, at) => [
       summarize(`Tile tap → line painted, ${count} lines`, steps[at]!.taps, STEP_LIMIT_MS),
       summarize(`Scan → line painted, ${count} lines`, steps[at]!.scans, STEP_LIMIT_MS),
-      // With the answer of a TSE that signs at once.
       summarize(`Cash complete → receipt painted, ${count} lines`, steps[at]!.payments, STEP_LIMIT_MS),
     ]);
   } finally {

@@ -33,11 +33,13 @@ interface StartedPeer {
   s3Settings?: Partial<S3BackupSettings>;
   smtpSettings?: Partial<EmailSettings>;
   cardSettings?: Partial<SumUpSettings>;
+  /** Adds a customer display to the shop. */
+  pairDisplay?: () => SyncSettings;
 }
 
 /** What points the demo till to the simulated services. */
 export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> &
-  Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings" | "cardSettings">;
+  Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings" | "cardSettings" | "pairDisplay">;
 
 const PRINTER_PORT = 47803;
 const LABEL_PRINTER_PORT = 47807;
@@ -100,6 +102,7 @@ const DEMO_PEERS: DemoPeer[] = [
       return {
         peer: { name: `${peer.name} (pairing code ${shop.pairingCode})`, url: peer.url },
         syncSettings: peer.pairTill("Demo"),
+        pairDisplay: () => peer.pairTill("Kundendisplay"),
       };
     },
   },
@@ -135,6 +138,7 @@ export async function startDemoPeers(folder: string, productCount: number): Prom
     s3Settings: started.find(({ s3Settings }) => s3Settings)?.s3Settings,
     smtpSettings: started.find(({ smtpSettings }) => smtpSettings)?.smtpSettings,
     cardSettings: started.find(({ cardSettings }) => cardSettings)?.cardSettings,
+    pairDisplay: started.find(({ pairDisplay }) => pairDisplay)?.pairDisplay,
   };
 }
 
@@ -190,5 +194,15 @@ export async function fillDemoSettings(folder: string, addresses: Partial<DemoAd
   if (smtpSettings && !getEmailSettings().smtpHost) saveEmailSettings({ ...DEMO_MAIL, ...smtpSettings });
   saveSyncSettings(syncSettings);
   if (cardSettings) await pairDemoReader(cardSettings);
+  closeDatabase();
+}
+
+/** Makes a data folder that of a second till, which serves as the first one's customer display. */
+export async function fillDisplaySettings(folder: string, syncSettings: SyncSettings): Promise<void> {
+  await fillDemoSettings(folder, { syncSettings });
+  openTillFolder(folder);
+  const { closeDatabase } = await import("../src/storage/database");
+  const { setCustomerDisplayMode } = await import("../src/storage/settings/customer-display");
+  setCustomerDisplayMode(true);
   closeDatabase();
 }

@@ -50,7 +50,7 @@ export class Cashier {
   /** The page is another one after a restart of the till. */
   constructor(public page: Page) {}
 
-  get(testId: string): Locator {
+  get(testId: string | RegExp): Locator {
     return this.page.getByTestId(testId);
   }
 

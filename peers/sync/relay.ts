@@ -23,8 +23,8 @@ export interface Relay {
 /** The event streams of the shop's tills, and what tills and customer displays tell each other through them. */
 export function createRelay(shop: SyncShop, heartbeatMs: number): Relay {
   const streams = new Set<OpenStream>();
-  /** By its target; null stands for every display. */
-  const latestStates = new Map<unknown, Fields>();
+  /** By its target, the newest last; null stands for every display. */
+  const latestStates = new Map<string | null, Fields>();
 
   const write = (response: ServerResponse, event: string, data: Fields) =>
     response.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`);
@@ -55,14 +55,16 @@ export function createRelay(shop: SyncShop, heartbeatMs: number): Relay {
         clearInterval(heartbeat);
         streams.delete(stream);
       });
-      const state = latestStates.get(String(terminal.posterminalId)) ?? latestStates.get(null);
+      const addresses = [null, String(terminal.posterminalId)];
+      const state = [...latestStates].findLast(([target]) => addresses.includes(target))?.[1];
       const isDisplay = terminal.role === "customer_display";
       write(response, "connected", { ...terminal, ...(isDisplay && state && { customerDisplay: state }) });
     },
     send,
     pushState(source, body) {
-      const target = body.targetTerminalId;
-      latestStates.set(target === null ? null : String(target), relay(source, body));
+      const target = body.targetTerminalId === null ? null : String(body.targetTerminalId);
+      latestStates.delete(target);
+      latestStates.set(target, relay(source, body));
     },
     pushCommand: (source, body) => void relay(source, body),
     listTargets: (own) => ({

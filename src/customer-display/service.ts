@@ -1,29 +1,17 @@
-import type { Receipt } from "../sales/types";
-import type { CustomerDisplayCheckoutState, CustomerDisplayPaidReceiptState } from "../storage/app-state";
+import { customerDisplayEngine as engine } from "./engine";
 
-export interface MainDisplayState {
-  receipt: Receipt | null;
-  checkout: CustomerDisplayCheckoutState | null;
-  paidReceipt: CustomerDisplayPaidReceiptState | null;
-}
+export type { CustomerDisplayPosAction } from "./engine";
+export type { MainDisplayState } from "./uplink";
 
-/** What the customer pressed. It comes from another device, so nothing in it is certain. */
-export interface CustomerDisplayPosAction {
-  action?: string | null;
-  receiptId?: string | null;
-  /** In euros. */
-  amount?: number;
-}
-
-/** False: the customer display is not set up. */
-export function startCustomerDisplayService(): boolean {
-  return false;
-}
-
-export function stopCustomerDisplayService(): void {}
-
-export function publishMainDisplayState(_state: MainDisplayState): void {}
-
-export function onCustomerDisplayPosAction(_listener: (action: CustomerDisplayPosAction) => void): () => void {
-  return () => {};
-}
+export const startCustomerDisplayService = () => engine.start();
+export const stopCustomerDisplayService = () => engine.stop();
+export const publishMainDisplayState = engine.publishMainDisplayState;
+/** For the sales screen: what customers press on their display. */
+export const onCustomerDisplayPosAction = engine.onPosAction;
+export const setMainDisplayOn = (flag: boolean) => engine.setMainDisplayOn(flag);
+export const setMainDisplayTarget = (id: number | string) => engine.setMainDisplayTarget(id);
+export const refreshCustomerDisplayTargets = () => engine.refreshTargets();
+export const commandExitCustomerDisplay = (target: string) => engine.commandExit(target);
+export const sendCustomerDisplayAction = engine.sendDisplayAction.bind(engine);
+export const enterCustomerDisplayMode = () => engine.enterPassiveMode();
+export const showStoredDisplayMode = engine.showStoredSettings;

@@ -1,15 +1,146 @@
-import { use } from "react";
+import { use, useEffect, useState } from "react";
+import type { ThemeColors } from "../i18n/kit-theme";
 import { LocaleContext } from "../i18n/providers";
-import { NotSetUpAction } from "../shell/widgets/not-set-up";
+import { getSumUpStatus, onSumUpStatusChange, refreshSumUpStatus, type SumUpStatus } from "../payments/service";
+import { ErrorText } from "../shell/widgets/error-text";
+import { Button, useAppTheme } from "../shell/widgets/kit";
+import { PosDialogTwoColumnBody } from "../shell/widgets/pos-dialog-two-column-body";
+import { StatusAction } from "../shell/widgets/status-action";
+import { StatusButtons, StatusColumn, StatusHint, StatusLine } from "../shell/widgets/status-lines";
+import { formatDuration, formatTimeAgo } from "./time-ago";
 
-export function PaymentTerminalAction(_props: { paymentActive?: boolean }) {
+const CONNECTION_NAMES: Record<string, string> = {
+  btle: "Bluetooth",
+  edge: "Edge",
+  gprs: "GPRS",
+  lte: "LTE",
+  umts: "UMTS",
+  usb: "USB",
+};
+
+const PHASE_COLORS = {
+  error: "error",
+  "not-configured": "onSurfaceVariant",
+  online: "primary",
+  "no-reader": "onSurface",
+  polling: "onSurface",
+  offline: "onSurface",
+} as const satisfies Record<SumUpStatus["phase"], keyof ThemeColors>;
+
+/** Tells in the app bar whether customers can pay by card. */
+export function PaymentTerminalAction({ paymentActive = false }: { paymentActive?: boolean }) {
   const { t } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  const [status, setStatus] = useState(getSumUpStatus);
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => onSumUpStatusChange(setStatus), []);
+  const refresh = () => void refreshSumUpStatus().catch(() => {});
+  const open = () => {
+    setNow(Date.now());
+    refresh();
+  };
   return (
-    <NotSetUpAction
-      icon="credit-card-off-outline"
+    <StatusAction
+      icon={status.phase === "not-configured" ? "credit-card-off-outline" : "credit-card-outline"}
+      color={paymentActive ? colors.tertiary : colors[PHASE_COLORS[status.phase]]}
       title={t("paymentTerminal.title")}
       testID="pos-payment-terminal"
       section="sumup"
+      maxWidth={{ portrait: 420, landscape: 720 }}
+      onOpen={open}
+      onReread={() => setNow(Date.now())}
+      renderBody={(ctx, { vertical }) => (
+        <PosDialogTwoColumnBody
+          ctx={ctx}
+          // Only readers that the card service drives send messages over the internet.
+          vertical={vertical || status.cardVariant === "lite"}
+          header={<Header status={status} />}
+          left={<Reader status={status} now={now} />}
+          right={status.cardVariant !== "lite" && <Messages iot={status.iot} now={now} />}
+          footer={
+            <>
+              <ErrorText variant="bodySmall" text={status.lastError ?? ""} />
+              <StatusButtons>
+                <Button
+                  mode="outlined"
+                  disabled={!status.configured || status.polling}
+                  onPress={refresh}
+                  testID="payment-terminal-refresh"
+                >
+                  {t("paymentTerminal.refresh")}
+                </Button>
+              </StatusButtons>
+            </>
+          }
+        />
+      )}
     />
   );
+}
+
+function Header({ status: { configured, merchantCode, readers } }: { status: SumUpStatus }) {
+  const { t } = use(LocaleContext);
+  const merchant = configured ? merchantCode || "—" : t("paymentTerminal.notConfigured");
+  return (
+    <StatusColumn>
+      <StatusLine label={t("paymentTerminal.merchant")} value={merchant} />
+      <StatusLine label={t("paymentTerminal.readersPaired", { count: readers.length })} />
+    </StatusColumn>
+  );
+}
+
+function Reader({ status, now }: { status: SumUpStatus; now: number }) {
+  const { t } = use(LocaleContext);
+  const { configured, readerId, readerName, readerModel } = status;
+  const fallbackTitle = t("sumup.readerStatus.fallbackTitle");
+  if (!readerId) {
+    const hint = t(configured ? "paymentTerminal.noPrimaryReaderHint" : "paymentTerminal.configureHint");
+    return (
+      <StatusColumn title={fallbackTitle}>
+        <StatusHint>{hint}</StatusHint>
+      </StatusColumn>
+    );
+  }
+  const live = status.readerStatus ?? {};
+  const { battery_level: level, battery_temperature: temperature, connection_type: connection = "" } = live;
+  const battery = [level != null ? `${level}%` : "—", temperature != null && `(${temperature}°C)`];
+  const firmware = live.firmware_version ?? "";
+  const facts = [
+    ["model", readerModel],
+    ["online", live.status],
+    ["state", live.state],
+    ["battery", battery.filter(Boolean).join(" ")],
+    ["connection", CONNECTION_NAMES[connection] ?? connection],
+    ["firmware", firmware && !firmware.startsWith("v") ? `v${firmware}` : firmware],
+    ["lastActive", formatTimeAgo(t, live.last_activity, now)],
+  ] as const;
+  return (
+    <StatusColumn title={readerName || fallbackTitle}>
+      {facts.map(([name, value]) => (
+        <Fact key={name} label={t(`sumup.readerStatus.${name}`)} value={value} />
+      ))}
+    </StatusColumn>
+  );
+}
+
+function Messages({ iot, now }: { iot: SumUpStatus["iot"]; now: number }) {
+  const { t } = use(LocaleContext);
+  const { configured, phase, connected, connectedSince, lastEventAt, endpoint, clientId, lastError } = iot;
+  const state = configured ? `mqttPhase.${phase}` : "mqttNotConfigured";
+  const connectedFor = connected && connectedSince ? formatDuration(now - connectedSince) : "—";
+  const lastEvent = lastEventAt ? formatTimeAgo(t, lastEventAt, now) : t("paymentTerminal.mqttNever");
+  return (
+    <StatusColumn title={t("paymentTerminal.mqttTitle")}>
+      <Fact label={t("paymentTerminal.mqttStatus")} value={t(`paymentTerminal.${state}`)} />
+      <Fact label={t("paymentTerminal.mqttEndpoint")} value={endpoint} />
+      <Fact label={t("paymentTerminal.mqttClientId")} value={clientId} />
+      <Fact label={t("paymentTerminal.mqttConnectedFor")} value={connectedFor} />
+      <Fact label={t("paymentTerminal.mqttLastEvent")} value={lastEvent} />
+      {lastError && <Fact label={t("paymentTerminal.mqttError")} value={lastError} />}
+    </StatusColumn>
+  );
+}
+
+function Fact({ label, value }: { label: string; value: string | undefined }) {
+  return <StatusLine label={`${label}:`} value={value || "—"} />;
 }

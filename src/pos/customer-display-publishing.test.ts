@@ -1,5 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { type MainDisplayState, publishMainDisplayState } from "../customer-display/service";
+import {
+  type CustomerDisplayPosAction,
+  type MainDisplayState,
+  publishMainDisplayState,
+} from "../customer-display/service";
 import { openReceiptWith, payCash, resetTill } from "../sales/testing";
 import { CheckoutRuns } from "./checkout-runs";
 import { CustomerDisplayPublishing } from "./customer-display-publishing";
@@ -16,6 +20,9 @@ const lastPublished = () => {
   vi.runAllTimers();
   return vi.mocked(publishMainDisplayState).mock.lastCall?.[0] as MainDisplayState;
 };
+
+const press = (action: CustomerDisplayPosAction["action"], receiptId = "", amount = 0) =>
+  display.handleAction({ action, receiptId, amount });
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -51,24 +58,28 @@ test("customers see the receipt, the cash counted, the card payment, and only th
   expect(publishMainDisplayState).toHaveBeenCalledTimes(published);
 });
 
-test("customers smooth the total of their own receipt, but not while cash is counted", () => {
+test("customers smooth the total of their own receipt by the coins offered, but not while cash is counted", () => {
   const receipt = openReceiptWith({ price: 7.25 });
   state.set({ activeReceipt: receipt });
   const total = () => state.get().activeReceipt?.total;
-  display.handleAction({ action: "smooth_total_round_up", receiptId: "R-99999" });
+  press("smooth_total_round_up", "R-99999");
   expect(total()).toBe(7.25);
-  display.handleAction({ action: " Smooth_Total_Round_Up ", receiptId: receipt.id });
+  press("smooth_total_round_up", receipt.id);
   expect(total()).toBe(8);
+  press("smooth_total_add_coin", receipt.id, 500);
+  expect(total()).toBe(8);
+  press("smooth_total_add_coin", receipt.id, 0.5);
+  expect(total()).toBe(8.5);
   state.set({ payment: { counting: { total: 8, amountGiven: 8, change: 0 } } });
-  display.handleAction({ action: "smooth_total_add_coin", amount: 2 });
-  expect(total()).toBe(8);
+  press("smooth_total_add_coin", receipt.id, 2);
+  expect(total()).toBe(8.5);
 });
 
 test("customers dismiss the paid receipt that they see, and no other", () => {
   state.set({ panel: { name: "paidReceipt", id: "R-00001", receipt: null }, lastReceiptId: "R-00001" });
-  display.handleAction({ action: "dismiss_paid_receipt", receiptId: "R-00002" });
+  press("dismiss_paid_receipt", "R-00002");
   expect(state.get().lastReceiptOpen).toBe(true);
-  display.handleAction({ action: "dismiss_paid_receipt" });
+  press("dismiss_paid_receipt");
   expect(state.get()).toMatchObject({ lastReceiptOpen: false, paidReceiptPreviewId: null });
 });
 

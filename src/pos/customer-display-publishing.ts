@@ -1,6 +1,7 @@
 import { type CustomerDisplayPosAction, publishMainDisplayState } from "../customer-display/service";
 import { buildReceiptRenderRequest, type ReceiptRenderRequest } from "../printing/receipt-render";
 import { receiptTotal, toNumber } from "../sales/money";
+import { SMOOTH_COIN_AMOUNTS } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
 import type { CustomerDisplayCheckoutState, CustomerDisplayPaidReceiptState } from "../storage/app-state";
 import type { CheckoutRuns } from "./checkout-runs";
@@ -62,9 +63,7 @@ export class CustomerDisplayPublishing {
     return this.lastPaid.request;
   }
 
-  readonly handleAction = (pressed: CustomerDisplayPosAction): void => {
-    const action = (pressed.action ?? "").trim().toLowerCase();
-    const receiptId = (pressed.receiptId ?? "").trim();
+  readonly handleAction = ({ action, receiptId, amount }: CustomerDisplayPosAction): void => {
     const state = this.state.get();
     if (action === "dismiss_paid_receipt") {
       const lastId = state.lastReceiptOpen ? state.lastReceiptId : null;
@@ -73,8 +72,12 @@ export class CustomerDisplayPublishing {
         state.paidReceiptPreviewId || lastId || (state.lastReceiptOpen && state.viewedReceipt),
       );
       if (hasPaidView && (!receiptId || shownIds.includes(receiptId))) this.closeReceiptView();
-    } else if (!state.cashCheckoutDisplay && state.activeReceipt && [state.activeReceipt.id, ""].includes(receiptId)) {
-      this.checkout.smoothTotal(action, pressed.amount);
+      return;
+    }
+    // The network must not raise a total by more than a display offers.
+    if (action === "smooth_total_add_coin" && !SMOOTH_COIN_AMOUNTS.some((coin) => coin === amount)) return;
+    if (!state.cashCheckoutDisplay && state.activeReceipt && [state.activeReceipt.id, ""].includes(receiptId)) {
+      this.checkout.smoothTotal(action, amount);
     }
   };
 }

@@ -1,12 +1,12 @@
-import { type ReactNode, use, useEffect, useState, useSyncExternalStore } from "react";
+import { type ReactNode, use, useEffect, useState } from "react";
 import { StyleSheet, useWindowDimensions, View, type ViewStyle } from "react-native";
 import { formatDateTime } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { openStatusDialog, type StatusDialogName } from "../shell/links/status-dialogs";
 import { type AppTheme, Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
+import { useAppStore } from "../shell/widgets/use-app-store";
 import { isNarrowPortraitBottomLayout, isSmallLandscapeBottomLayout } from "../shell/widgets/window-layout";
 import type { WarningState } from "../storage/app-state";
-import { store } from "../storage/app-store";
 import {
   type ExtraPressProps,
   PressableTileButton,
@@ -78,7 +78,7 @@ export function ReceiptNavActions({ parkedCount: count, lastReceiptId, ...props 
   const { t } = use(LocaleContext);
   const theme = useAppTheme();
   const window = useWindowDimensions();
-  const warnings = useSyncExternalStore(store.subscribe, () => store.getState().state);
+  const warnings = useAppStore(({ state }) => state);
   const status = STATUSES.find(({ applies }) => applies(warnings))!;
   const layout = isNarrowPortraitBottomLayout(window)
     ? "row"

@@ -4,6 +4,7 @@ import { trimmedText } from "../platform/values";
 import { readProductUris } from "../sales/catalog/picture-uris";
 import type { Receipt, ReceiptLine } from "../sales/types";
 import { Text, useAppTheme } from "../shell/widgets/kit";
+import { scrollToCentre, scrollToEnd } from "../shell/widgets/smooth-scroll";
 import { detectReceiptLineFlash, type ReceiptLineFlash } from "./line-flash";
 import { ReceiptLineItem } from "./receipt-line-item";
 import { RowGroup } from "./row-group";
@@ -98,7 +99,7 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, emptyText
       keyboardShouldPersistTaps="handled"
       onContentSizeChange={() => {
         const area = getArea(scrollView);
-        if (isEndWanted.current) scrollTo(area, () => area.scrollHeight);
+        if (isEndWanted.current) scrollToEnd(area);
         isEndWanted.current = false;
       }}
     >
@@ -125,26 +126,6 @@ function preloadPictures(lines: readonly ReceiptLine[]): void {
 }
 
 const getArea = (view: RefObject<ScrollView | null>) => view.current!.getScrollableNode() as HTMLElement;
-
-function scrollToCentre(area: HTMLElement, row: Element): void {
-  scrollTo(area, () => {
-    const [areaBox, rowBox] = [area.getBoundingClientRect(), row.getBoundingClientRect()];
-    return area.scrollTop + rowBox.top - areaBox.top - (areaBox.height - rowBox.height) / 2;
-  });
-}
-
-/**
- * Glides over the last screenful only: the cashier waits for the line. Rows that were never in sight have estimated
- * heights, so the goal may move on the way.
- */
-function scrollTo(area: HTMLElement, getTop: () => number, triesLeft = 4): void {
-  const top = Math.min(Math.max(0, getTop()), area.scrollHeight - area.clientHeight);
-  const distance = top - area.scrollTop;
-  if (Math.abs(distance) < 1 || triesLeft === 0) return;
-  if (Math.abs(distance) > area.clientHeight) area.scrollTop = top - Math.sign(distance) * area.clientHeight;
-  area.addEventListener("scrollend", () => scrollTo(area, getTop, triesLeft - 1), { once: true });
-  area.scroll({ top, behavior: "smooth" });
-}
 
 const styles = StyleSheet.create({
   scroll: { flex: 1 },

@@ -44,6 +44,8 @@ interface Connection {
 }
 
 type Handler<Payload> = (payload: Payload) => void;
+/** `isLive` tells what was just sent from what the server had kept. */
+type DisplayHandler = (payload: Record<string, unknown>, isLive: boolean) => void;
 
 /**
  * Keeps one event stream of the shop's server alive. Shortly before a connection grows too old, a second one is opened,
@@ -62,7 +64,7 @@ export class EventsClient {
   private readonly recentEvents = new Map<string, { connection: Connection; at: number }>();
   private readonly handlers: {
     syncQueue?: Handler<SyncQueuePayload>;
-    customerDisplay?: Handler<Record<string, unknown>>;
+    customerDisplay?: DisplayHandler;
     connected?: Handler<SseConnectedPayload>;
     gap?: Handler<void>;
   } = {};
@@ -75,7 +77,7 @@ export class EventsClient {
     this.handlers.syncQueue = handler ?? undefined;
   }
 
-  setCustomerDisplayHandler(handler?: Handler<Record<string, unknown>> | null): void {
+  setCustomerDisplayHandler(handler?: DisplayHandler | null): void {
     this.handlers.customerDisplay = handler ?? undefined;
   }
 
@@ -182,7 +184,7 @@ export class EventsClient {
       publishSseSnapshot({ lastEventAt: now });
       if (!isRecord(payload)) return;
       if (event === "syncqueue") this.handlers.syncQueue?.(payload);
-      else this.handlers.customerDisplay?.(payload);
+      else this.handlers.customerDisplay?.(payload, true);
     }
   }
 
@@ -194,7 +196,7 @@ export class EventsClient {
     syncLog("sse", isHandover ? "handover connected" : "connected", { posterminalId, name: terminalName });
     this.publish("connected", { lastConnectedAt: now, lastEventAt: now, posterminalId, terminalName });
     if (!isHandover || posterminalId !== before.posterminalId) this.handlers.connected?.(payload);
-    if (payload.customerDisplay) this.handlers.customerDisplay?.(payload.customerDisplay);
+    if (isRecord(payload.customerDisplay)) this.handlers.customerDisplay?.(payload.customerDisplay, false);
   }
 
   /** The connection has shown that it works, and stands alone from now on. Answers whether it takes over from another. */
@@ -281,11 +283,11 @@ export class EventsClient {
       this.end("unsupported");
       return;
     }
-    const hasOther = this.replace(connection);
+    this.replace(connection);
     if (status === 401) notifySyncUnauthorized({ source: "sse", status, error });
-    // A listener may have ended the sync.
+    // A listener may have ended the sync, or started it anew.
     if (!this.running) return;
-    if (hasOther) {
+    if (this.active) {
       syncWarn("sse", "handover stream failed — keeping the other one", { error: error.message });
       return;
     }

@@ -15,6 +15,7 @@ export {
   fetchOrders,
   pushCustomerDisplayState,
   registerCustomerDisplayRole,
+  type SseConnectedPayload,
   sendCustomerDisplayCommand,
 } from "./server-api";
 export {

@@ -1,4 +1,4 @@
-import { type ReactNode, use, useEffect, useState } from "react";
+import { use, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { formatDateTime } from "../../i18n/format";
 import { LocaleContext } from "../../i18n/providers";
@@ -6,6 +6,7 @@ import { ErrorText } from "../../shell/widgets/error-text";
 import { Text, type ThemeColors, useAppTheme } from "../../shell/widgets/kit";
 import { PosDialogTwoColumnBody } from "../../shell/widgets/pos-dialog-two-column-body";
 import { StatusAction } from "../../shell/widgets/status-action";
+import { StatusHeading } from "../../shell/widgets/status-lines";
 import { explainBackupFailure } from "../failure-texts";
 import { getS3BackupStatus, onS3BackupStatusChange, retryS3BackupQueue, type S3BackupStatus } from "../service";
 import { QueueList } from "./queue-list";
@@ -68,7 +69,7 @@ function Summary({ status }: { status: S3BackupStatus }) {
   const time = lastSuccessAt ? formatDateTime(new Date(lastSuccessAt), locale) : t("common.never");
   return (
     <View style={styles.column}>
-      <Heading>{t("importExport.s3SectionTitle")}</Heading>
+      <StatusHeading>{t("importExport.s3SectionTitle")}</StatusHeading>
       <Text variant="bodyMedium">
         {t("backupStatus.state")} <Text style={[styles.bold, { color: state.color }]}>{t(state.key)}</Text>
       </Text>
@@ -94,20 +95,11 @@ function Queue({ status }: { status: S3BackupStatus }) {
   const { colors } = useAppTheme();
   return (
     <View style={styles.column}>
-      <Heading color={status.openCount > 0 ? colors.error : undefined}>
+      <StatusHeading color={status.openCount > 0 ? colors.error : undefined}>
         {t("importExport.s3QueueTitle", { count: status.openCount })}
-      </Heading>
+      </StatusHeading>
       <QueueList status={status} maxHeight={220} maxErrorLines={2} />
     </View>
-  );
-}
-
-function Heading({ color, children }: { color?: string; children: ReactNode }) {
-  const { colors } = useAppTheme();
-  return (
-    <Text variant="titleSmall" role="heading" {...{ "aria-level": 3 }} style={{ color: color ?? colors.onSurface }}>
-      {children}
-    </Text>
   );
 }
 

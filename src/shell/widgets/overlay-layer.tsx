@@ -15,15 +15,20 @@ const openLayers: HTMLElement[] = [];
 export interface OverlayLayerProps {
   /** The back button and Escape, which never reach what lies beneath. */
   onBack: () => void;
+  /** Also over dialogs that open later, and over short messages. */
+  coversAll?: boolean;
   children: ReactNode;
 }
+
+/** A layer reaches over all lower ones, whatever opened last. */
+const LEVELS = { dialog: "1000", messages: "1001", coversAll: "1002" };
 
 /**
  * Lies over the whole page while mounted. Everything beneath is inert: neither keyboard, finger nor screen reader
  * reaches it. The focus moves in and, in the end, back to where it was.
  */
-export function OverlayLayer({ onBack, children }: OverlayLayerProps) {
-  const [host] = useState(() => createHost("1000"));
+export function OverlayLayer({ onBack, coversAll = false, children }: OverlayLayerProps) {
+  const [host] = useState(() => createHost(coversAll ? LEVELS.coversAll : LEVELS.dialog));
   const focusedBefore = useRef<Element | null>(null);
   const goBack = useEffectEvent(onBack);
 
@@ -54,10 +59,11 @@ export function OverlayLayer({ onBack, children }: OverlayLayerProps) {
   useEffect(
     () =>
       addBackHandler(() => {
+        if (host.inert) return false;
         goBack();
         return true;
       }),
-    [],
+    [host],
   );
 
   return createPortal(children, host);
@@ -84,18 +90,20 @@ function createHost(zIndex: string): HTMLElement {
 }
 
 function updateInertElements(): void {
-  const top = openLayers.at(-1);
-  for (const element of document.body.children) {
-    (element as HTMLElement).inert = top !== undefined && element !== top && element !== messageHost;
+  const top = openLayers.toSorted((a, b) => levelOf(a) - levelOf(b)).at(-1);
+  for (const element of document.body.children as HTMLCollectionOf<HTMLElement>) {
+    element.inert = top !== undefined && element !== top && levelOf(element) <= levelOf(top);
   }
 }
+
+const levelOf = (element: HTMLElement): number => Number(element.style.zIndex);
 
 let messageHost: HTMLElement | undefined;
 
 /** Short messages stay readable, and dismissible, above every dialog. */
 export function MessageLayer({ children }: { children: ReactNode }) {
   if (!messageHost) {
-    messageHost = createHost("1001");
+    messageHost = createHost(LEVELS.messages);
     Object.assign(messageHost.style, {
       flexDirection: "column-reverse",
       alignItems: "flex-end",
@@ -105,6 +113,7 @@ export function MessageLayer({ children }: { children: ReactNode }) {
     });
     messageHost.ariaLive = "polite";
     document.body.append(messageHost);
+    updateInertElements();
   }
   return createPortal(children, messageHost);
 }

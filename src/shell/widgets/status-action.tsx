@@ -32,15 +32,19 @@ export interface StatusActionProps {
   onClose?: () => void;
   /** Each second while it is open. */
   onReread?: () => void;
+  /** Nothing closes the dialog while something runs whose outcome it has to tell. */
+  isLocked?: boolean;
   renderBody: (context: PosDialogLayoutContext, options: { vertical: boolean; close: () => void }) => ReactNode;
 }
 
 /** An icon of the app bar that tells how a service is doing, and the dialog with the details. */
 export function StatusAction(props: StatusActionProps) {
-  const { icon, color, title, testID, dialogName, section, maxWidth, renderBody } = props;
+  const { icon, color, title, testID, dialogName, section, maxWidth, isLocked = false, renderBody } = props;
   const { colors } = useAppTheme();
   const [isOpen, setIsOpen] = useState(false);
-  const close = () => setIsOpen(false);
+  const close = () => {
+    if (!isLocked) setIsOpen(false);
+  };
   const calls = useRef(props);
   useEffect(() => {
     calls.current = props;
@@ -64,6 +68,7 @@ export function StatusAction(props: StatusActionProps) {
   }, [isOpen]);
 
   const openSettings = () => {
+    if (isLocked) return;
     close();
     navigateToSettings(section);
   };

@@ -27,10 +27,12 @@ export function Switch({ value, onValueChange, accessibilityLabel, disabled, tes
 
 export interface SwitchRowProps extends Omit<SwitchProps, "accessibilityLabel"> {
   label: string;
+  hint?: string;
 }
 
 /** A line of a form that is one switch as a whole: a press anywhere on it flips it. */
-export function SwitchRow({ label, value, onValueChange, disabled, testID }: SwitchRowProps) {
+export function SwitchRow({ label, hint, value, onValueChange, disabled, testID }: SwitchRowProps) {
+  const { colors } = useAppTheme();
   return (
     <Pressable
       role="switch"
@@ -40,9 +42,14 @@ export function SwitchRow({ label, value, onValueChange, disabled, testID }: Swi
       testID={testID}
       style={[styles.row, disabled && styles.disabled]}
     >
-      <Text variant="bodyLarge" style={styles.label}>
-        {label}
-      </Text>
+      <View style={styles.label}>
+        <Text variant="bodyLarge">{label}</Text>
+        {hint && (
+          <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
+            {hint}
+          </Text>
+        )}
+      </View>
       <SwitchTrack value={value} />
     </Pressable>
   );

@@ -2,14 +2,14 @@ export const customerDisplay = {
   title: "Kundendisplay",
   settingsTitle: "Kundendisplay (Passivmodus)",
   settingsDescription:
-    "Macht dieses Gerät zu einem passiven Kundendisplay. TSE, Drucker, SumUp und S3-Datensicherung werden nicht benötigt und bleiben inaktiv; nur die Synchronisation (Katalog & SSE) bleibt aktiv.",
+    "Macht dieses Gerät zur Anzeige für Ihre Kundschaft. Es verkauft, druckt und sichert dann nichts; Artikel und Belege kommen über die Synchronisation.",
   syncSectionTitle: "Voraussetzung: Synchronisation",
   syncReady: "Synchronisation ist eingerichtet ({{host}}:{{port}}).",
   syncMissing: "Vor dem Aktivieren des Kundendisplay-Modus muss die Synchronisation eingerichtet und gekoppelt sein.",
   openSyncSettings: "Sync-Einstellungen öffnen",
   activateSectionTitle: "In den Kundendisplay-Modus wechseln",
   activateDescription:
-    "Nach dem Wechsel in den Kundendisplay-Modus verdeckt eine Vollbildanzeige die gesamte App. Am Gerät selbst gibt es keine Taste, um diesen Modus zu verlassen — nur die Hauptkasse kann ihn per Befehl beenden.",
+    "Nach dem Wechsel in den Kundendisplay-Modus verdeckt eine Vollbildanzeige die gesamte App. Am Gerät selbst lässt sich dieser Modus nicht beenden, nur von der Hauptkasse aus.",
   activateButton: "In Kundendisplay-Modus wechseln",
   activateConfirmTitle: "Gerät als Kundendisplay sperren?",
   activateConfirmBody:
@@ -26,7 +26,7 @@ export const customerDisplay = {
   uplinkFailed: "Aktualisierung konnte nicht an den Sync-Server gesendet werden",
   targetsTitle: "Zieldisplay",
   allDisplays: "Alle Kundendisplays",
-  allDisplaysHint: "An jedes Kundendisplay in diesem Geschäft senden",
+  allDisplaysHint: "Jedes Display in diesem Geschäft",
   online: "Online",
   offline: "Offline",
   roleDisplay: "Display",

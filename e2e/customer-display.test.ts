@@ -1,0 +1,98 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createBakeryCatalog } from "../peers/bakery/catalog";
+import { fillDemoSettings } from "../peers/demo";
+import { SyncShop } from "../peers/sync/shop";
+import { type SyncServerPeer, startSyncServer } from "../peers/sync-server";
+import { findAccessibilityFaults } from "./harness/axe";
+import { Cashier, listGoods } from "./harness/cashier";
+import { screenshot } from "./harness/screenshot";
+import { type Shop, startShop } from "./harness/shop";
+import { startTill, type Till } from "./harness/till";
+
+const SIZES = [
+  { width: 1366, height: 768 },
+  { width: 1280, height: 800 },
+  { width: 800, height: 1280 },
+];
+const [bread, cake] = listGoods().filter(
+  ({ barcode, options, priceCents }) => barcode && !options.length && priceCents % 100,
+);
+
+let server: SyncServerPeer;
+let shop: Shop;
+let second: Till;
+let displayFolder: string;
+let cashier: Cashier;
+let display: Page;
+
+beforeAll(async () => {
+  server = await startSyncServer({ shop: new SyncShop({ catalog: createBakeryCatalog() }) });
+  shop = await startShop({ syncServer: server });
+  displayFolder = mkdtempSync(join(tmpdir(), "kolvani-display-"));
+  await fillDemoSettings(displayFolder, { syncSettings: server.pairTill("Kasse 2") });
+  second = await startTill({ dataFolder: displayFolder });
+  display = second.page;
+  cashier = new Cashier(shop.till.page);
+  for (const page of [display, cashier.page]) page.setDefaultTimeout(15_000);
+  await cashier
+    .get(/^catalog-tile-category-/)
+    .first()
+    .waitFor();
+});
+afterAll(async () => {
+  expect([...server.faults, ...second.pageErrors, ...shop.till.pageErrors]).toEqual([]);
+  await second.close();
+  rmSync(displayFolder, { recursive: true, force: true });
+  await shop.close();
+  await server.close();
+});
+
+const onDisplay = (testId: string) => display.getByTestId(testId);
+async function look(name: string): Promise<void> {
+  expect(await findAccessibilityFaults(display), name).toEqual([]);
+  await screenshot(display, `customer-display-${name}`, SIZES);
+}
+
+test("customers follow a sale on a second till, dismiss their receipt, and the till gets its display back", async () => {
+  const helper = new Cashier(display);
+  await helper.press("pos-settings");
+  await helper.press("settings-section-customerdisplay");
+  await helper.press("display-activate");
+  await helper.press("display-activate-confirm");
+  await onDisplay("display-idle").waitFor();
+  expect(await display.evaluate(() => document.fullscreenElement !== null)).toBe(true);
+  await display.keyboard.press("Escape");
+  await display.goBack().catch(() => {});
+  await display.reload();
+  await display.locator(".marquee .card").first().waitFor();
+  await look("idle");
+
+  await cashier.scan(bread!.barcode);
+  await display.getByText(bread!.name, { exact: true }).waitFor();
+  await cashier.scan(cake!.barcode);
+  await display.getByText(cake!.name, { exact: true }).waitFor();
+  await look("receipt");
+  await cashier.press("receipt-action-cash");
+  await cashier.typeAmount(5_000);
+  const change = (5_000 - bread!.priceCents - cake!.priceCents) / 100;
+  await expect.poll(() => onDisplay("display-change").textContent()).toBe(`${change.toFixed(2).replace(".", ",")} €`);
+  await look("cash");
+  await cashier.press("dialog-cash-checkout-complete");
+  await onDisplay("display-paid").locator("img").waitFor();
+  await look("paid");
+  await onDisplay("display-paid").click();
+  await onDisplay("display-idle").waitFor();
+  await cashier.get("panel-receipt-detail").waitFor({ state: "detached" });
+
+  await cashier.press("pos-customer-display");
+  await cashier.get("display-target-12").waitFor();
+  expect(await findAccessibilityFaults(cashier.page)).toEqual([]);
+  await cashier.press("display-exit");
+  await cashier.press("display-exit-confirm");
+  await onDisplay("display-idle").waitFor({ state: "detached" });
+  await onDisplay("pos-customer-display").waitFor();
+});
