@@ -1,5 +1,10 @@
 import { errorMessage } from "../platform/values";
-import { deleteObsoletePictures, listEntitiesNeedingPictures, storePicture } from "../sales/catalog/pictures";
+import {
+  deleteObsoletePictures,
+  listEntitiesNeedingPictures,
+  type PictureUpsert,
+  storePictures,
+} from "../sales/catalog/pictures";
 import type { CatalogPictureNeed } from "../sales/types";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
 import { runtimeSingleton } from "../storage/runtime-singleton";
@@ -76,31 +81,16 @@ export class ImageWorker extends SyncWorker {
     // Other tiles in sight begin the next pass, with their pictures first.
     for (let at = 0; at < needs.length && !this.areOtherTilesVisible; at += PARALLEL_DOWNLOADS) {
       const group = needs.slice(at, at + PARALLEL_DOWNLOADS);
-      const outcomes = await Promise.all(group.map((need) => this.fetchAndStore(need, isCurrent)));
+      const fetched = (await Promise.all(group.map(fetchPicture))).filter((picture) => picture !== null);
       if (!isCurrent()) return saved;
-      saved += outcomes.filter(Boolean).length;
+      await storePictures(fetched);
+      if (!isCurrent()) return saved;
+      saved += fetched.length;
       this.setRemaining(needs.length - saved);
       this.refreshCatalog(saved);
     }
     if (needs.length > 0) syncLog("images", "download end", needs.length, saved);
     return saved;
-  }
-
-  private async fetchAndStore({ id, imghash, kind }: CatalogPictureNeed, isCurrent: IsCurrent): Promise<boolean> {
-    const owner = kind === "product" ? { productId: id } : { categoryId: id };
-    try {
-      const { synchost, syncport, synccert, syncauthtoken } = getSyncSettings();
-      const url = syncImageUrl(synchost, syncport, kind, imghash)!;
-      const { ok, status, bodyBase64, mime } = await httpsGetBytes(url, synccert.trim(), syncauthtoken);
-      if (!isCurrent()) return false;
-      if (!ok || !bodyBase64) throw new Error(`http-${status}`);
-      await storePicture({ imghash, ...owner, dataBase64: bodyBase64, mime });
-      return true;
-    } catch (error) {
-      // One picture that can't be had must not keep the others away.
-      syncLog("images", "skipped", kind, id, errorMessage(error));
-      return false;
-    }
   }
 
   private refreshCatalog(saved: number): void {
@@ -114,6 +104,20 @@ export class ImageWorker extends SyncWorker {
     if (count > 0 && Date.now() - this.lastPublishAt < COUNT_PUBLISH_MS) return;
     this.lastPublishAt = Date.now();
     this.publish();
+  }
+}
+
+/** Null for one that can't be had: it must not keep the others away. */
+async function fetchPicture({ id, imghash, kind }: CatalogPictureNeed): Promise<PictureUpsert | null> {
+  try {
+    const { synchost, syncport, synccert, syncauthtoken } = getSyncSettings();
+    const url = syncImageUrl(synchost, syncport, kind, imghash)!;
+    const { ok, status, bodyBase64, mime } = await httpsGetBytes(url, synccert.trim(), syncauthtoken);
+    if (!ok || !bodyBase64) throw new Error(`http-${status}`);
+    return { imghash, ...(kind === "product" ? { productId: id } : { categoryId: id }), dataBase64: bodyBase64, mime };
+  } catch (error) {
+    syncLog("images", "skipped", kind, id, errorMessage(error));
+    return null;
   }
 }
 

@@ -1,8 +1,11 @@
+import type { SqlRow } from "../../platform/sqlite";
 import { onDatabaseReplaced } from "../../storage/database-replaced";
 import { createListenerSet } from "../../storage/listeners";
 
-/** Ids of the products that were written or deleted; "all" after anything larger. */
-export type CatalogChange = readonly string[] | "all";
+/** The products that were written, by id, and null for each that was deleted; "all" after anything larger. */
+export type CatalogChange = ReadonlyMap<string, SqlRow | null> | "all";
+/** Something else than products has changed. */
+export const NO_PRODUCTS: CatalogChange = new Map();
 
 const listeners = createListenerSet<CatalogChange>((error) => console.error("[Catalog] copy not renewed:", error));
 

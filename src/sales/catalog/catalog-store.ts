@@ -3,7 +3,7 @@ import { initDatabase, recreateCatalogTables } from "../../storage/database";
 import { TABLES, type TableName } from "../../storage/schema-layout";
 import { type SettingEntry, writeWithSettings } from "../../storage/settings-store";
 import type { SyncCategoryRow, SyncProductRow } from "../types";
-import { announceCatalogStored, type CatalogChange } from "./catalog-changes";
+import { announceCatalogStored, type CatalogChange, NO_PRODUCTS } from "./catalog-changes";
 import { toCategoryRecord, toProductRecord } from "./sync-rows";
 import { createUpsert } from "./upsert";
 
@@ -27,7 +27,7 @@ export interface CatalogWrite {
 /** These leave out records without an id. */
 export function toCategoryWrite(rows: readonly SyncCategoryRow[]): CatalogWrite {
   const categories = rows.map(toCategoryRecord).filter(({ id }) => id !== "");
-  return { commands: categories.map(toCategoryUpsert), changed: [] };
+  return { commands: categories.map(toCategoryUpsert), changed: NO_PRODUCTS };
 }
 
 export function toProductWrite(rows: readonly SyncProductRow[]): CatalogWrite {
@@ -36,7 +36,7 @@ export function toProductWrite(rows: readonly SyncProductRow[]): CatalogWrite {
   const commands = products.map(toProductUpsert);
   // A picture with another hash stays until the new one has arrived: the old look is better than none.
   if (withoutPicture.length > 0) commands.push(deleteRows("pictures", "product_id", withoutPicture));
-  return { commands, changed: products.map(({ id }) => id) };
+  return { commands, changed: new Map(products.map((product) => [product.id, product])) };
 }
 
 /** A category's products and sub-categories stay; the search still finds them. */
@@ -46,7 +46,7 @@ export function toDeletionWrite(gone: {
 }): CatalogWrite {
   const { productIds = [], categoryIds = [] } = gone;
   const commands = [deleteRows("products", "id", productIds), deleteRows("categories", "id", categoryIds)];
-  return { commands, changed: productIds };
+  return { commands, changed: new Map(productIds.map((id) => [id, null])) };
 }
 
 function deleteRows(table: "products" | "categories" | "pictures", column: string, ids: readonly string[]): SqlCommand {
@@ -66,8 +66,15 @@ export async function writeSyncedPage(
   { commands, changed }: CatalogWrite,
   progress: readonly SettingEntry[],
 ): Promise<void> {
-  await writeWithSettings(commands, progress);
+  const writing = writeWithSettings(commands, progress);
+  // At once, so that changes are announced in the order of their writes; whatever reads now reads after this one.
   if (changed) announceCatalogStored(changed);
+  try {
+    await writing;
+  } catch (error) {
+    if (changed) announceCatalogStored("all");
+    throw error;
+  }
 }
 
 export const upsertCategories = (rows: readonly SyncCategoryRow[]): void => writeNow(toCategoryWrite(rows));

@@ -22,16 +22,24 @@ export interface PictureWish {
 const GROUP_SIZE = 48;
 
 const shown = new Map<number, { imghash: string; uri: string | null }>();
-const located = new Map<string, PictureRef | null>();
+const located = new Map<string, { wish: PictureWish; ref: PictureRef | null }>();
 
 onCatalogStored((change) => {
-  located.clear();
+  if (change === "all" || [...change.values()].includes(null)) located.clear();
+  // A receipt asks for each of its lines anew: while the shop syncs, the places of all others must stay known.
+  else forgetLocations((wish) => change.has(wish.productId));
   // Row numbers start again in new tables.
   if (change === "all") shown.clear();
 });
 
-export function forgetPicture(id: number): void {
+function forgetLocations(isOutdated: (wish: PictureWish, ref: PictureRef | null) => boolean): void {
+  for (const [key, { wish, ref }] of located) if (isOutdated(wish, ref)) located.delete(key);
+}
+
+/** For a picture that was just stored: whoever had none, or a borrowed one, may show it. */
+export function forgetPicture(id: number, owner?: string): void {
   shown.delete(id);
+  forgetLocations(({ productId }, ref) => ref === null || ref.id === id || productId === owner);
 }
 
 export function pictureDataToUri(data: unknown, mime?: string | null): string | null {
@@ -97,12 +105,13 @@ export function locatePictures(wishes: readonly PictureWish[]): (PictureRef | nu
   const unknown = wishes.filter((wish) => !located.has(wishKey(wish)));
   if (unknown.length > 0) {
     const { rows } = initDatabase().execute(LOCATE_PICTURES, [JSON.stringify(unknown)]);
-    for (const wish of unknown) located.set(wishKey(wish), null);
+    for (const wish of unknown) located.set(wishKey(wish), { wish, ref: null });
     for (const { position, id, imghash } of rows._array) {
-      located.set(wishKey(unknown[Number(position)]!), toPictureRef(id, imghash));
+      const wish = unknown[Number(position)]!;
+      located.set(wishKey(wish), { wish, ref: toPictureRef(id, imghash) });
     }
   }
-  return wishes.map((wish) => located.get(wishKey(wish)) ?? null);
+  return wishes.map((wish) => located.get(wishKey(wish))?.ref ?? null);
 }
 
 export function toPictureRef(id: SqlValue | undefined, imghash: SqlValue | undefined): PictureRef | null {

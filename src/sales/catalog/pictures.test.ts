@@ -1,7 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { getDatabase } from "../../storage/database";
 import { getCatalogItemsAt, getProductVariantItems } from "./catalog-browse";
-import { clearCatalogTables, upsertCategory, upsertProduct, upsertProducts } from "./catalog-store";
+import {
+  clearCatalogTables,
+  countCatalogPictures,
+  upsertCategory,
+  upsertProduct,
+  upsertProducts,
+} from "./catalog-store";
 import {
   deleteObsoletePictures,
   getProductImageUri,
@@ -103,5 +109,6 @@ test("a changed picture is asked for until it is there, and the old one removed"
   expect(await listEntitiesNeedingPictures()).toEqual([{ id: "1", imghash: "c", kind: "category" }]);
   expect(getProductImageUri(1, "")).toBe(uri("NEW"));
   expect(await deleteObsoletePictures()).toBe(0);
-  expect(() => storePicture(99, "h", "AAAA")).toThrow(/FOREIGN KEY/);
+  storePicture(99, "h", "AAAA");
+  expect(await countCatalogPictures()).toBe(1);
 });

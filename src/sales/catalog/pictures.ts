@@ -1,7 +1,7 @@
 import type { QueryResult, SqlCommand } from "../../platform/sqlite";
 import { initDatabase } from "../../storage/database";
 import type { CatalogPictureNeed } from "../types";
-import { announceCatalogStored } from "./catalog-changes";
+import { announceCatalogStored, NO_PRODUCTS } from "./catalog-changes";
 import { forgetPicture } from "./picture-uris";
 
 export { getProductImageUri, pictureDataToUri } from "./picture-uris";
@@ -15,32 +15,38 @@ export interface PictureUpsert {
   mime?: string | null;
 }
 
-function toUpsert({ imghash, productId, categoryId, dataBase64, mime }: PictureUpsert): SqlCommand | null {
-  const [column, owner] = productId ? ["product_id", productId] : ["category_id", categoryId];
-  if (!owner || !imghash || !dataBase64) return null;
+function toUpsert({ imghash, productId, categoryId, dataBase64, mime }: PictureUpsert): SqlCommand {
+  const [kind, owner] = productId ? ["product", productId] : ["category", categoryId];
+  const table = productId ? "products" : "categories";
   return {
-    sql: `INSERT INTO pictures (imghash, ${column}, data, mime) VALUES (?, ?, ?, ?)
-     ON CONFLICT(${column}) DO UPDATE SET imghash = excluded.imghash, data = excluded.data, mime = excluded.mime
+    sql: `INSERT INTO pictures (imghash, ${kind}_id, data, mime) SELECT ?, id, ?, ? FROM ${table} WHERE id = ?
+     ON CONFLICT(${kind}_id) DO UPDATE SET imghash = excluded.imghash, data = excluded.data, mime = excluded.mime
      RETURNING id`,
-    params: [imghash, String(owner), dataBase64, mime ?? "image/jpeg"],
+    params: [imghash, dataBase64, mime ?? "image/jpeg", String(owner ?? "")],
   };
 }
 
-function announcePicture({ rows }: QueryResult): void {
-  forgetPicture(Number(rows.item(0)?.id));
-  announceCatalogStored([]);
+const isComplete = ({ imghash, dataBase64 }: PictureUpsert) => imghash !== "" && dataBase64 !== "";
+
+function announcePictures(pictures: readonly PictureUpsert[], results: readonly QueryResult[]): void {
+  for (const [at, { rows }] of results.entries()) {
+    const { productId } = pictures[at]!;
+    if (rows.length > 0) forgetPicture(Number(rows.item(0)!.id), productId ? String(productId) : undefined);
+  }
+  announceCatalogStored(NO_PRODUCTS);
 }
 
-/** Fails when the owner isn't stored. */
+/** Does nothing when the owner isn't stored. */
 export function upsertPicture(picture: PictureUpsert): void {
-  const command = toUpsert(picture);
-  if (command) announcePicture(initDatabase().execute(command.sql, command.params));
+  if (isComplete(picture)) announcePictures([picture], initDatabase().executeBatch([toUpsert(picture)]));
 }
 
-/** The same while the screen stays free. */
-export async function storePicture(picture: PictureUpsert): Promise<void> {
-  const command = toUpsert(picture);
-  if (command) announcePicture(await initDatabase().executeAsync(command.sql, command.params));
+/** The same for several at once, while the screen stays free. */
+export async function storePictures(given: readonly PictureUpsert[]): Promise<void> {
+  const pictures = given.filter(isComplete);
+  if (pictures.length > 0) {
+    announcePictures(pictures, await initDatabase().executeBatchAsync(pictures.map(toUpsert)));
+  }
 }
 
 const selectNeeds = (kind: CatalogPictureNeed["kind"], table: string) =>
@@ -61,12 +67,13 @@ export async function countEntitiesNeedingPictures(): Promise<number> {
 
 /** Removes pictures whose owner is gone or has no picture or another one; answers how many. */
 export async function deleteObsoletePictures(): Promise<number> {
-  const { rowsAffected } = await initDatabase().executeAsync(
+  const { rows } = await initDatabase().executeAsync(
     `DELETE FROM pictures WHERE imghash = '' OR NOT EXISTS (
        SELECT 1 FROM products WHERE id = pictures.product_id AND imghash = pictures.imghash
        UNION ALL
-       SELECT 1 FROM categories WHERE id = pictures.category_id AND imghash = pictures.imghash)`,
+       SELECT 1 FROM categories WHERE id = pictures.category_id AND imghash = pictures.imghash)
+     RETURNING id`,
   );
-  if (rowsAffected > 0) announceCatalogStored([]);
-  return rowsAffected;
+  for (const { id } of rows._array) forgetPicture(Number(id));
+  return rows.length;
 }

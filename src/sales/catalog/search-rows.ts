@@ -7,7 +7,7 @@ import { locatePictures } from "./picture-uris";
 
 /**
  * All products, kept in the page: reading ten thousand of them takes longer than a key press may.
- * After a change only the rows that changed are read again, so that typing stays quick while the shop syncs.
+ * Changes bring their rows along, so that typing and scanning stay quick while the shop syncs.
  */
 
 export interface SearchableProduct {
@@ -19,22 +19,29 @@ export interface SearchableProduct {
 
 /** Some 10 ms of reading. */
 const SLICE_ROWS = 500;
-const SELECT_CHANGED = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products
+const SELECT_ROWS = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products
   WHERE id IN (SELECT value FROM json_each(?))`;
 
 const products = new Map<string, SearchableProduct>();
 /** The same by name, parents with the statistics of their variants; null when it must be made anew. */
 let sorted: SearchableProduct[] | null = null;
-/** Ids still to be read. */
-let outdated: Set<string> | "all" = "all";
+/** Ids still to be read; null before they are listed. */
+let unread: Set<string> | null = null;
 /** How many of the sorted ones have their picture located. */
 let locatedCount = 0;
 
 onCatalogStored((change: CatalogChange) => {
   locatedCount = 0;
-  if (change === "all") outdated = "all";
-  else if (outdated !== "all") for (const id of change) outdated.add(id);
+  if (change === "all") unread = null;
+  else if (unread) for (const [id, row] of change) keep(id, row);
 });
+
+function keep(id: string, row: SqlRow | null | undefined): void {
+  if (row) products.set(id, { row, name: asText(row.name), haystack: catalogProductHaystack(row) });
+  else products.delete(id);
+  unread?.delete(id);
+  sorted = null;
+}
 
 function catalogProductHaystack(row: Readonly<Record<string, unknown>>): string {
   return `${asText(row.name)} ${asText(row.sku)} ${asText(row.barcode)} ${asText(row.variants)}`.toLowerCase();
@@ -45,8 +52,8 @@ function catalogProductHaystack(row: Readonly<Record<string, unknown>>): string 
  * whether more is left. For idle moments; a search in between reads the rest at once.
  */
 export function prepareCatalogSearch(): boolean {
-  readOutdated(SLICE_ROWS);
-  if (listOutdated().size > 0) return true;
+  readUnread(SLICE_ROWS);
+  if (listUnread().size > 0) return true;
   const all = getSearchableProducts();
   const part = all.slice(locatedCount, locatedCount + SLICE_ROWS);
   locatePictures(part.map(({ row }) => toPictureWish(row)));
@@ -55,7 +62,7 @@ export function prepareCatalogSearch(): boolean {
 }
 
 export function getSearchableProducts(): readonly SearchableProduct[] {
-  readOutdated(Number.POSITIVE_INFINITY);
+  readUnread(Number.POSITIVE_INFINITY);
   if (!sorted) {
     sorted = [...products.values()].sort(byName);
     addVariantStatistics(sorted);
@@ -65,37 +72,31 @@ export function getSearchableProducts(): readonly SearchableProduct[] {
 
 /** For the few that a scan may mean: while the shop syncs, putting all of them in order would hold up each scan. */
 export function findProducts(isWanted: (row: SqlRow) => boolean): readonly SearchableProduct[] {
-  readOutdated(Number.POSITIVE_INFINITY);
+  readUnread(Number.POSITIVE_INFINITY);
   if (sorted) return sorted.filter(({ row }) => isWanted(row));
   const found = [...products.values()].filter(({ row }) => isWanted(row)).sort(byName);
   if (found.length > 0) addVariantStatistics(found);
   return found;
 }
 
-function listOutdated(): Set<string> {
-  if (outdated === "all") {
+function listUnread(): Set<string> {
+  if (!unread) {
     // By name, so that the map is nearly in order and sorting it again takes no time.
     const { rows } = initDatabase().execute("SELECT id FROM products ORDER BY name");
-    outdated = new Set(rows._array.map(({ id }) => asText(id)));
+    unread = new Set(rows._array.map(({ id }) => asText(id)));
     products.clear();
     sorted = null;
   }
-  return outdated;
+  return unread;
 }
 
-function readOutdated(maxRows: number): void {
-  const waiting = listOutdated();
+function readUnread(maxRows: number): void {
+  const waiting = listUnread();
   if (waiting.size === 0) return;
   const ids = [...waiting].slice(0, maxRows);
-  const { rows } = initDatabase().execute(SELECT_CHANGED, [JSON.stringify(ids)]);
+  const { rows } = initDatabase().execute(SELECT_ROWS, [JSON.stringify(ids)]);
   const found = new Map(rows._array.map((row) => [asText(row.id), row]));
-  for (const id of ids) {
-    const row = found.get(id);
-    if (row) products.set(id, { row, name: asText(row.name), haystack: catalogProductHaystack(row) });
-    else products.delete(id);
-    waiting.delete(id);
-  }
-  sorted = null;
+  for (const id of ids) keep(id, found.get(id));
 }
 
 /** As SQLite orders the other listings: capitals before small letters. */
