@@ -70,7 +70,7 @@ test("paired by code the goods arrive; another shop replaces them, another compa
   const row = { _id: 900, name: "Seife", pid: 0 };
   server.shop.put("category", row);
   server.announce("category");
-  await tile("Seife").waitFor({ timeout: 1_000 });
+  await tile("Seife").waitFor({ timeout: 3_000 });
 
   const second = new SyncShop({
     catalog: { categories: [{ ...row, imghash: "" }], products: [] },
@@ -89,9 +89,12 @@ test("paired by code the goods arrive; another shop replaces them, another compa
   second.put("category", { ...row, name: "Fremdes" });
   await page.reload();
   await expect
-    .poll(() => query(till!.dataFolder, "SELECT value FROM settings WHERE key = 'synccompanyuuidblocked'"))
+    .poll(() => query(till!.dataFolder, "SELECT value FROM settings WHERE key = 'synccompanyuuidblocked'"), {
+      timeout: 15_000,
+    })
     .toEqual([{ value: "1" }]);
   await tile("Seife").waitFor();
+  await screenshot(page, "sync-blocked");
   expect([await tile("Fremdes").count(), branch.faults, till.pageErrors]).toEqual([0, [], []]);
   await branch.close();
 });

@@ -18,6 +18,7 @@ import {
   recountInBackground,
   setCompanyUuidVerified,
   setEngineStarted,
+  settleCatalogChanges,
 } from "./status";
 import type { PassResult } from "./worker";
 
@@ -63,6 +64,7 @@ export class SyncEngine {
     syncLog("engine", "stop");
     initWorker.cancel();
     stopMachinery();
+    settleCatalogChanges();
     setEngineStarted(false);
   }
 

@@ -72,7 +72,7 @@ export function formatOrderDate(value: string | null | undefined): string {
 }
 
 /** Null for what is no article: money put into the drawer or taken out, and lines without a quantity. */
-export function receiptLineToOrderItem(line: ReceiptLine, sku = "", isReturn = false): SyncOrderItem | null {
+function receiptLineToOrderItem(line: ReceiptLine, sku = "", isReturn = false): SyncOrderItem | null {
   const quantity = toFiniteNumber(line.qty);
   if (quantity === 0 || line.cashMovement) return null;
   const taxRatePct = normalizeTaxRatePct(line.taxRate);
@@ -98,7 +98,7 @@ export function receiptLineToOrderItem(line: ReceiptLine, sku = "", isReturn = f
   };
 }
 
-export interface OrderPayloadOptions {
+interface OrderPayloadOptions {
   /** For lines that don't carry their article number. */
   resolveSku?: (productId: string) => string | null;
   languageIso?: string;

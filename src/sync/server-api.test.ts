@@ -36,6 +36,30 @@ test("every request has the form that the server demands", async () => {
   expect(server.faults).toEqual([]);
 });
 
+test("what one till tells the displays comes through the other's stream, and a late one gets the latest state", async () => {
+  const { url, relay } = server;
+  const events: Record<string, unknown>[] = [];
+  const listen = (role: "pos" | "customer_display") =>
+    api.openSyncEventsStream(url, getSyncCursors(), {
+      role,
+      onEvent: ({ data }) => events.push(JSON.parse(data)),
+    });
+  const state = { targetTerminalId: null, displayOn: true, seq: 7, updatedAt: "", receipt: null, checkout: null };
+  const first = listen("pos");
+  await vi.waitFor(() => expect(events).toMatchObject([{ posterminalId: 11, role: "pos" }]));
+  await api.pushCustomerDisplayState(url, { ...state, paidReceipt: null });
+  await api.sendCustomerDisplayCommand(url, { targetTerminalId: 99, action: "exit_customer_display" });
+  await vi.waitFor(() =>
+    expect(events[1]).toMatchObject({ seq: 7, sourceTerminalId: 11, sourceTerminalName: "Tresen" }),
+  );
+  const second = listen("customer_display");
+  await vi.waitFor(() => expect(events[2]).toMatchObject({ role: "customer_display", customerDisplay: { seq: 7 } }));
+  expect([events.length, relay.streamCount]).toEqual([3, 2]);
+  first.close();
+  second.close();
+  await vi.waitFor(() => expect(relay.streamCount).toBe(0));
+});
+
 test("a refusal names the server's reason, whatever form it has", async () => {
   const refusals = [
     [{ status: 500, body: "" }, "Request failed (HTTP 500)."],

@@ -1,18 +1,17 @@
 import { APP_VERSION } from "../platform/build-info";
 import { toRecord, toText } from "../platform/values";
 import type { SyncCategoryRow, SyncCustomerRow, SyncOrder, SyncProductRow } from "../sales/types";
-import { getSyncSettings, type InitRecord, type SyncCursors } from "../storage/settings/sync";
+import { DEFAULT_MANDANT_ID, getSyncSettings, type InitRecord, type SyncCursors } from "../storage/settings/sync";
 import { openSseStream, type SseHandlers, type SseStream } from "./event-stream";
 import { type HttpsJsonResult, httpsGetJson, httpsPostJson } from "./https";
 
 /** What the shop's server speaks: its addresses, queries and records. Each call reads the current settings. */
 
-export const ORDER_MANDANT_ID = "1";
-export const ORDER_ENDPOINT = "/api/v1/order";
-export const CUSTOMER_DISPLAY_TARGETS_ENDPOINT = "/api/v1/customer-display/targets";
-export const CUSTOMER_DISPLAY_REGISTER_ENDPOINT = "/api/v1/customer-display/register";
-export const CUSTOMER_DISPLAY_STATE_ENDPOINT = "/api/v1/customer-display/state";
-export const CUSTOMER_DISPLAY_COMMAND_ENDPOINT = "/api/v1/customer-display/command";
+const ORDER_ENDPOINT = "/api/v1/order";
+const CUSTOMER_DISPLAY_TARGETS_ENDPOINT = "/api/v1/customer-display/targets";
+const CUSTOMER_DISPLAY_REGISTER_ENDPOINT = "/api/v1/customer-display/register";
+const CUSTOMER_DISPLAY_STATE_ENDPOINT = "/api/v1/customer-display/state";
+const CUSTOMER_DISPLAY_COMMAND_ENDPOINT = "/api/v1/customer-display/command";
 
 /** Counts are those of the rows that are newer than the cursors sent. */
 export interface SyncInitResponse extends InitRecord {
@@ -43,11 +42,6 @@ export interface SseConnectedPayload {
   customerDisplay?: Record<string, unknown>;
 }
 
-export interface SyncServerError extends Error {
-  status: number;
-  body: unknown;
-}
-
 type Query = Record<string, string | number>;
 type Body = Readonly<Record<string, unknown>>;
 type StreamRole = "pos" | "customer_display";
@@ -61,7 +55,7 @@ function connection() {
   return {
     certificate: synccert.trim(),
     token: syncauthtoken.trim(),
-    mandantId: syncmandantid.trim() || ORDER_MANDANT_ID,
+    mandantId: syncmandantid.trim() || DEFAULT_MANDANT_ID,
   };
 }
 
@@ -171,7 +165,7 @@ export function sendCustomerDisplayCommand(baseUrl: string, command: Body): Prom
   return postJson(`${baseUrl}${CUSTOMER_DISPLAY_COMMAND_ENDPOINT}`, { mandantId: connection().mandantId, ...command });
 }
 
-export function buildEventsUrl(baseUrl: string, cursors: SyncCursors, { role }: { role?: StreamRole } = {}): string {
+function buildEventsUrl(baseUrl: string, cursors: SyncCursors, { role }: { role?: StreamRole } = {}): string {
   const query = { ...cursorQuery(cursors), ...VERSION_HEADER, ...(role && { role }) };
   return `${baseUrl}/api/v1/events?${queryString(query)}`;
 }

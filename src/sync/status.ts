@@ -1,6 +1,7 @@
 import { countCatalogCategories, countCatalogPictures, countCatalogProducts } from "../sales/catalog/catalog-store";
 import { countCustomers } from "../sales/catalog/customers";
 import { countEntitiesNeedingPictures } from "../sales/catalog/pictures";
+import { INITIAL_APP_STATE } from "../storage/app-state";
 import {
   dispatchCatalogGeneration,
   dispatchSyncConnection,
@@ -17,7 +18,6 @@ import {
   dispatchSyncSse,
   dispatchSyncSyncers,
   type SseSnapshot,
-  type SyncCounts,
   type SyncState,
   type SyncWorkerSnapshot,
   setSyncError,
@@ -63,19 +63,9 @@ const CATALOG_FLUSH_MS = 100;
 const CATALOG_FLUSH_PAUSE_MS = 500;
 
 const workers = new Map<SyncWorkerName, SyncWorkerSnapshot>();
-let sse: SseSnapshot = {
-  state: "disconnected",
-  connected: false,
-  lastConnectedAt: null,
-  lastHeartbeatAt: null,
-  lastEventAt: null,
-  lastError: null,
-  posterminalId: null,
-  terminalName: "",
-};
+let { sse, counts }: Pick<SyncState, "sse" | "counts"> = INITIAL_APP_STATE.sync;
 let isStarted = false;
 let isVerified = false;
-let counts: SyncCounts = { categories: 0, products: 0, customers: 0, pictures: 0, pendingPictures: 0 };
 
 async function recountTables(): Promise<void> {
   const [categories, products, customers, pictures, pendingPictures] = await Promise.all([
@@ -113,7 +103,7 @@ export function publishWorkerSnapshot(snapshot: SyncWorkerSnapshot): void {
   notifyStatusListeners();
 }
 
-export function getWorkerSnapshot(name: SyncWorkerName): SyncWorkerSnapshot {
+function getWorkerSnapshot(name: SyncWorkerName): SyncWorkerSnapshot {
   const unused = { detail: "", lastError: null, lastOkAt: null, pendingRerun: false, pendingCount: null };
   return workers.get(name) ?? { name, state: "idle", running: false, ...unused };
 }
@@ -142,8 +132,6 @@ export const isEngineStarted = (): boolean => isStarted;
 export function setCompanyUuidVerified(flag: boolean): void {
   isVerified = flag;
 }
-
-export const isCompanyUuidVerified = (): boolean => isVerified;
 
 export function getAggregateStatus(): SyncStatus {
   const syncers = Object.fromEntries(WORKER_NAMES.map((name) => [name, getWorkerSnapshot(name)]));
@@ -220,6 +208,11 @@ let lastFlushAt = 0;
 export function notifyCatalogChanged(): void {
   const pauseMs = lastFlushAt + CATALOG_FLUSH_PAUSE_MS - Date.now();
   flushTimer ??= setTimeout(flushCatalogChanged, Math.max(CATALOG_FLUSH_MS, pauseMs));
+}
+
+/** For whoever needs the database to himself from now on. */
+export function settleCatalogChanges(): void {
+  if (flushTimer) flushCatalogChanged();
 }
 
 export function flushCatalogChanged(): void {

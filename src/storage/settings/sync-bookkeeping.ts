@@ -65,10 +65,6 @@ export function getSyncCursors(): SyncCursors {
   return Object.fromEntries(CURSOR_KEYS.map((key) => [key, getSetting(key) || "0"])) as SyncCursors;
 }
 
-export function setSyncCursor(key: SyncCursorKey, value?: string | number | null): void {
-  setSetting(key, String(value ?? "0"));
-}
-
 export function resetSyncCursors(): void {
   writeSettings(Object.entries(NO_CURSORS));
 }

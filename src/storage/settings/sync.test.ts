@@ -16,7 +16,6 @@ import {
   setLastInitCounts,
   setPendingShopWipe,
   setSyncCompanyUuid,
-  setSyncCursor,
 } from "./sync";
 
 let tags: string[] = [];
@@ -119,8 +118,8 @@ describe("shop binding", () => {
 describe("bookkeeping", () => {
   it("keeps cursors as texts of any length", () => {
     const cursor = "1234567890123456789012345";
-    setSyncCursor("lastChangedProduct", cursor);
-    setSyncCursor("lastChangedCustomer");
+    setSetting("lastChangedProduct", cursor);
+    setSetting("lastChangedCustomer", "");
     expect(getSyncCursors()).toEqual({
       lastChangedProduct: cursor,
       lastChangedCategory: "0",
