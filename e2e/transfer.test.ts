@@ -76,6 +76,8 @@ test("after export, reset and import the till is as before, and a picture picked
 
   await page.getByTestId("database-reset").click();
   await page.getByTestId("database-reset-confirm").click();
+  await page.getByTestId("settings-back").click();
+  await openSection(page, "importexport");
   await page.getByText("Richten Sie als Nächstes die TSE neu ein").waitFor();
   expect(readTables(live).receipts).toEqual([]);
   await screenshot(page, "database-reset-in-settings");

@@ -2,6 +2,7 @@ import { t } from "../../i18n";
 import { describeFailure, describeResetFailure } from "../../i18n/failure-text";
 import { DB_IMPORT_CANCELLED } from "../../platform/database-backup";
 import { resetLocalDatabase } from "../../storage/database-reset";
+import { runtimeSingleton } from "../../storage/runtime-singleton";
 import { getDbVersion } from "../../storage/settings-store";
 import { StateHolder } from "../../storage/state-holder";
 import { sendDatabaseBackupEmail } from "../mail/backup-mail";
@@ -22,11 +23,19 @@ export interface DatabaseEditorState {
   dbVersion: string;
 }
 
-/** What the import and export section does with the whole database, one thing at a time. */
+/**
+ * What the import and export section does with the whole database, one thing at a time. It outlives the section: whoever
+ * leaves during a reset has to learn afterwards where the old receipts lie.
+ */
 export class DatabaseEditor extends StateHolder<DatabaseEditorState> {
   constructor() {
     super({ running: null, snackbar: "", failure: "", exportPath: "", formerData: "", dbVersion: getDbVersion() });
   }
+
+  /** What was told is forgotten, apart from the place of the former data. */
+  readonly leave = (): void => {
+    if (!this.getState().running) this.setState({ snackbar: "", failure: "", exportPath: "" });
+  };
 
   readonly showMessage = (snackbar: string): void => this.setState({ snackbar });
   readonly dismissSnackbar = (): void => this.showMessage("");
@@ -98,3 +107,5 @@ export class DatabaseEditor extends StateHolder<DatabaseEditorState> {
       describeResetFailure,
     );
 }
+
+export const getDatabaseEditor = () => runtimeSingleton("databaseEditor", () => new DatabaseEditor());

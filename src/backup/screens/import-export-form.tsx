@@ -1,4 +1,4 @@
-import { use, useState } from "react";
+import { use, useEffect, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { AppSnackbar } from "../../shell/widgets/app-snackbar";
 import { FormCard } from "../../shell/widgets/form-card";
@@ -6,7 +6,7 @@ import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button } from "../../shell/widgets/kit";
 import { SettingsFormScroll } from "../../shell/widgets/settings-form-scroll";
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
-import { DatabaseEditor } from "./database-editor";
+import { getDatabaseEditor } from "./database-editor";
 import { DatabaseSection } from "./database-section";
 import { S3BackupSection } from "./s3-backup-section";
 import { SettingsQrExportDialog } from "./settings-qr-export-dialog";
@@ -14,7 +14,8 @@ import { SettingsQrImportDialog } from "./settings-qr-import-dialog";
 
 export function ImportExportForm() {
   const { t } = use(LocaleContext);
-  const [editor, state] = useStateHolder(() => new DatabaseEditor());
+  const [editor, state] = useStateHolder(getDatabaseEditor);
+  useEffect(() => editor.leave, [editor]);
   const [openDialog, setOpenDialog] = useState<"export" | "import" | null>(null);
   const isBusy = state.running !== null;
   const closeDialog = () => setOpenDialog(null);
