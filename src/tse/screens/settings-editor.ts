@@ -160,8 +160,10 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
       networkPrinters.find(({ id }) => id === stored.epsonPrinterId) ??
       networkPrinters.find((each) => toTseHost(each) === printerIp);
     const entries = readEntries(stored);
+    // Settings taken over from another till lack its login.
+    const isCloudMeant = stored.authToken.trim() !== "" || (stored.serverHost.trim() !== "" && !stored.epsonEnabled);
     this.setState({
-      tseMode: stored.tseMode || (stored.authToken.trim() ? "cloud" : "epson"),
+      tseMode: stored.tseMode || (isCloudMeant ? "cloud" : "epson"),
       networkPrinters,
       epsonPrinterId: chosen?.id ?? "",
       printerIp,
