@@ -72,9 +72,9 @@ test("customers follow a sale on a second till, dismiss their receipt, and the t
   await look("idle");
 
   await cashier.scan(bread!.barcode);
-  await display.getByText(bread!.name, { exact: true }).waitFor();
+  await onDisplay("display-receipt").getByText(bread!.name, { exact: true }).waitFor();
   await cashier.scan(cake!.barcode);
-  await display.getByText(cake!.name, { exact: true }).waitFor();
+  await onDisplay("display-receipt").getByText(cake!.name, { exact: true }).waitFor();
   await look("receipt");
   await cashier.press("receipt-action-cash");
   await cashier.typeAmount(5_000);
