@@ -1,4 +1,4 @@
-import { use } from "react";
+import { use, useEffect, useRef } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput } from "../../shell/widgets/app-text-input";
@@ -19,11 +19,18 @@ export function PrinterEditorCard({ editor, state }: PrintersProps) {
   const { t } = use(LocaleContext);
   const { editingId, transport, printSpeed, printDensity } = state;
   const isEditing = editingId !== "";
+  const heading = useRef<View>(null);
+  // It stands below the whole list: on a phone, the press would seem to do nothing.
+  useEffect(() => {
+    if (editingId) (heading.current as unknown as HTMLElement).scrollIntoView({ block: "start", behavior: "smooth" });
+  }, [editingId]);
   const isNative = isEpsonBleAvailable();
   const Address = { network: NetworkAddress, ble: BleAddress, usb: UsbAddress }[isNative ? transport : "network"];
   return (
     <FormCard testID="printer-editor">
-      <FormHeading isGroup title={t(isEditing ? "printer.editPrinterTitle" : "printer.addPrinterTitle")} />
+      <View ref={heading}>
+        <FormHeading isGroup title={t(isEditing ? "printer.editPrinterTitle" : "printer.addPrinterTitle")} />
+      </View>
       <AppTextInput
         label={t("printer.printerName")}
         value={state.entries.name}
