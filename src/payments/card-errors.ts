@@ -13,6 +13,15 @@ export class CardPaymentError extends Error {
   }
 }
 
+/** What both the till and the card service may find out. */
+export const readerOffline = () =>
+  new CardPaymentError("checkout.readerOffline", "Reader is offline. Is it switched on and connected?");
+export const readerWaitingForCard = () =>
+  new CardPaymentError(
+    "checkout.readerWaitingForCard",
+    "Reader is waiting for a card — finish or cancel that payment before starting another checkout.",
+  );
+
 export function hasMessageKey(error: unknown, ...keys: string[]): boolean {
   return error instanceof CardPaymentError && keys.includes(error.key);
 }

@@ -1,5 +1,5 @@
 import { errorMessage, trimmedText } from "../platform/values";
-import { CardPaymentError, throwIfSuperseded } from "./card-errors";
+import { CardPaymentError, readerOffline, readerWaitingForCard, throwIfSuperseded } from "./card-errors";
 import { SumUpHttpError } from "./card-service";
 import { describePairing } from "./credential-checks";
 import { sumUpEngine } from "./engine";
@@ -65,14 +65,9 @@ export async function findReaderForCheckout(
       },
     );
   }
-  if (isReaderOffline(live)) refuse("checkout.readerOffline", "Reader is offline. Is it switched on and connected?");
+  if (isReaderOffline(live)) throw readerOffline();
   if (isReaderCheckoutActive(live)) {
-    if (!isReplacing) {
-      refuse(
-        "checkout.readerWaitingForCard",
-        "Reader is waiting for a card — finish or cancel that payment before starting another checkout.",
-      );
-    }
+    if (!isReplacing) throw readerWaitingForCard();
     await terminateCheckout(readerId).catch(() => {});
   }
   return readerId;

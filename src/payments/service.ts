@@ -12,6 +12,7 @@ import { endReceiptTurns } from "./receipt-turns";
 import { checkoutReceiptSolo } from "./solo-checkout";
 import type { SumUpStatus } from "./status";
 
+export { isCheckoutSupersededError } from "../sales/checkout";
 export type { CardCheckoutOptions } from "./attempt";
 export { CheckoutSupersededError } from "./card-errors";
 export { STATUS_POLL_MS } from "./engine";

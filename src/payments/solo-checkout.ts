@@ -11,7 +11,13 @@ import {
   requirePayable,
   withdrawAttempt,
 } from "./attempt";
-import { CardPaymentError, CheckoutSupersededError, throwIfSuperseded } from "./card-errors";
+import {
+  CardPaymentError,
+  CheckoutSupersededError,
+  readerOffline,
+  readerWaitingForCard,
+  throwIfSuperseded,
+} from "./card-errors";
 import { SumUpHttpError } from "./card-service";
 import { findReaderForCheckout } from "./checkout-reader";
 import { sumupLog } from "./log";
@@ -30,18 +36,10 @@ function isRefusal(error: unknown): error is SumUpHttpError {
   return error instanceof SumUpHttpError && error.status >= 400 && error.status < 500 && error.status !== 408;
 }
 
-const REFUSALS: Record<string, [key: string, english: string] | undefined> = {
-  READER_BUSY: [
-    "checkout.readerWaitingForCard",
-    "Reader is waiting for a card — finish or cancel that payment before starting another checkout.",
-  ],
-  READER_OFFLINE: ["checkout.readerOffline", "Reader is offline. Is it switched on and connected?"],
+const REFUSALS: Record<string, (() => Error) | undefined> = {
+  READER_BUSY: readerWaitingForCard,
+  READER_OFFLINE: readerOffline,
 };
-
-function explainRefusal(error: SumUpHttpError): Error {
-  const known = REFUSALS[error.type];
-  return known ? new CardPaymentError(...known) : error;
-}
 
 export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckoutOptions): Promise<CardPaymentResult> {
   requirePayable(receipt);
@@ -98,8 +96,8 @@ async function sendCheckout(
       if (isRefusal(error)) {
         withdrawAttempt(attempt);
         // For a minute after one payment, the reader may refuse the next, though it asks for nothing.
-        const isPassing = ["READER_BUSY"].includes(error.type) || error.status === 429;
-        if (!isPassing || Date.now() >= retryUntil) throw explainRefusal(error);
+        const isPassing = error.type === "READER_BUSY" || error.status === 429;
+        if (!isPassing || Date.now() >= retryUntil) throw REFUSALS[error.type]?.() ?? error;
         await pause(cardTiming.retryMs, signal);
         continue;
       }
