@@ -190,6 +190,8 @@ async function compare({ till, cards }: Shop): Promise<string[]> {
   for (const { description, amountMinor } of cards.ledger) {
     charges.set(description, [...(charges.get(description) ?? []), amountMinor]);
   }
+  const unknown = [...charges.keys()].filter((id) => !receipts.some((receipt) => receipt.id === id));
+  if (unknown.length > 0) return [`charged, but unknown to the till: ${unknown.join()}`];
   return receipts.flatMap(({ id, status, total, paymentMethod }) => {
     const expected = status === "paid" && paymentMethod === "card" ? [Math.round(total * 100)] : [];
     const charged = charges.get(id) ?? [];

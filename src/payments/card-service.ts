@@ -28,6 +28,8 @@ export class SumUpHttpError extends Error {
     readonly status: number,
     message: string,
     readonly body: unknown = null,
+    /** How long the service asks to be left alone; 0: it doesn't say. */
+    readonly retryAfterMs = 0,
   ) {
     super(message);
   }
@@ -89,6 +91,7 @@ async function exchange(path: string, apiKey: string, request: SumUpRequest): Pr
 
   let status: number;
   let text: string;
+  let retryAfterMs = 0;
   try {
     const response = await getPlatform().https.request({
       url: url.href,
@@ -104,6 +107,7 @@ async function exchange(path: string, apiKey: string, request: SumUpRequest): Pr
     });
     status = response.status;
     text = response.text();
+    retryAfterMs = Number(response.headers["retry-after"]) * 1_000 || 0;
   } catch (error) {
     const message = formatSumUpError(error);
     if (!signal?.aborted) {
@@ -115,7 +119,7 @@ async function exchange(path: string, apiKey: string, request: SumUpRequest): Pr
   const outcome = `${status} in ${Date.now() - startedAt}ms`;
   if (status < 200 || status > 299) {
     sumupWarn(`${line} ERROR ${outcome}`, { ...sent, body: answer });
-    throw new SumUpHttpError(status, formatSumUpError(answer ?? { detail: `HTTP ${status}` }), answer);
+    throw new SumUpHttpError(status, formatSumUpError(answer ?? { detail: `HTTP ${status}` }), answer, retryAfterMs);
   }
   sumupLog(`${line} → ${outcome}`, { ...sent, body: answer });
   return answer;

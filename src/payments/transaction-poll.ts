@@ -8,6 +8,9 @@ import { examineAttempt, type PaymentVerdict } from "./payment-verdict";
 import { cardTiming } from "./timing";
 import { getSumUpTransaction, type SumUpTransaction } from "./transaction-store";
 
+/** Each doubles the pause. */
+const MOST_REFUSALS = 4;
+
 export interface PollOptions {
   signal?: AbortSignal;
   /** After each round of questions: what the service said, or "error:" and why it said nothing. */
@@ -35,6 +38,7 @@ export async function pollTransaction(attempt: SumUpTransaction, options: PollOp
   let timer = null as SumUpTimer | null;
   let fastUntil = isUrgent ? startedAt + cardTiming.fastForMs : 0;
   let refusals = 0;
+  let notBefore = 0;
 
   const removeWake = registerCheckoutPollWake(attempt.clientTransactionId, (webhookTimer) => {
     if (timer) return;
@@ -63,12 +67,14 @@ export async function pollTransaction(attempt: SumUpTransaction, options: PollOp
         throwIfSuperseded(signal);
         onStatus?.(`error: ${errorMessage(error)}`);
         if (Date.now() - startedAt >= patienceMs) throw error;
-        refusals = error instanceof SumUpHttpError && error.status === 429 ? refusals + 1 : 0;
+        const isTooMany = error instanceof SumUpHttpError && error.status === 429;
+        refusals = isTooMany ? Math.min(refusals + 1, MOST_REFUSALS) : 0;
+        notBefore = isTooMany ? Date.now() + error.retryAfterMs : 0;
       }
       const isFast = refusals === 0 && Date.now() < fastUntil;
       const nextAt = isFast ? Date.now() + cardTiming.fastPollMs : roundStartedAt + cardTiming.pollMs * 2 ** refusals;
       // Word that came during the questions is worth new ones at once.
-      await pause(Math.max(0, nextAt - Date.now()), wake.signal);
+      await pause(Math.max(0, nextAt - Date.now(), notBefore - Date.now()), wake.signal);
     }
   } finally {
     removeWake();
