@@ -152,6 +152,8 @@ class TradingDay {
   }
 
   private async smooth(): Promise<void> {
+    // Half a cent goes to either side, and the rest to the next euro with it.
+    if (Math.abs(exactTotal(this.lines) % 100) === 50) return;
     const total = this.cashier.get("receipt-total-smooth");
     if ((await total.getAttribute("role")) !== "button") return;
     const missing = 100 - (Math.round(exactTotal(this.lines) / 100) % 100);
