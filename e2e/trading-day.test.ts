@@ -377,6 +377,10 @@ async function trade(shop: Shop, seed: number): Promise<void> {
   for (const id of day.parked) await day.payParked(id);
 
   await expect.poll(() => tse.unit.openTransactions.size, { timeout: 30_000 }).toBe(0);
+  // A signature that was lost in the last power cut is marked by the next poll.
+  const listPending = () =>
+    readReceipts(shop.till.dataFolder).filter(({ tseFinish, tseError }) => !tseFinish && !tseError);
+  await expect.poll(listPending, { timeout: 30_000 }).toEqual([]);
   const receipts = readReceipts(shop.till.dataFolder);
   expect(receipts.map(({ id }) => id)).toEqual([...day.typed.keys()].sort());
   for (const receipt of receipts) {
