@@ -1,5 +1,5 @@
 import { type ReactNode, use } from "react";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import type { BindPanelAction } from "../pos/tiles/panel-actions";
@@ -39,7 +39,9 @@ export function PanelFrame({ documentScroll, title, testID, controls, children, 
         {controls}
       </View>
       <View style={[fill, styles.content]}>{children}</View>
-      <BottomButtonBar style={styles.bar}>
+      <BottomButtonBar
+        style={[styles.bar, documentScroll && [styles.inSight, { backgroundColor: colors.surfaceContainerLowest }]]}
+      >
         {actions}
         <CloseTile {...close} testID={`${testID}-close`} />
       </BottomButtonBar>
@@ -73,4 +75,6 @@ const styles = StyleSheet.create({
   title: { flex: 1, minWidth: 0 },
   content: { paddingHorizontal: 12 },
   bar: { padding: 8 },
+  // However long the list above is.
+  inSight: { position: "sticky", bottom: 0 } as unknown as ViewStyle,
 });

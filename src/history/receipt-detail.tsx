@@ -4,7 +4,7 @@ import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { formatCardLabel, formatEntryMode } from "../payments/card-details";
 import type { SumUpTransaction } from "../payments/service";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
+import { BottomButton, BottomButtonBar, BottomButtonBars } from "../pos/tiles/footer-tiles";
 import { isPrinterConfigured } from "../printing/service";
 import { ReceiptFooterActions } from "../receipt/receipt-footer-actions";
 import { ReceiptLines } from "../receipt/receipt-lines";
@@ -17,6 +17,8 @@ import { CloseTile } from "./panel-frame";
 import { isPaid, isPending, type ReceiptBrowser } from "./receipt-browser";
 import { useTseMark } from "./receipt-list-item";
 import { receiptStatusLabel, receiptWhen, statusColor } from "./receipt-texts";
+
+const MAX_TILES_IN_BAR = 3;
 
 export interface ReceiptDetailProps {
   browser: ReceiptBrowser;
@@ -155,6 +157,46 @@ function Footer(props: ReceiptDetailProps) {
   const isRestart = isUnsigned && isReceiptTseNotOpenError(receipt);
   const isSigning = signedId !== null;
   const sign = () => browser.retryTse(onReceiptUpdated);
+  const tiles = [
+    isPaid(receipt) && (
+      <ReturnReceiptButton
+        key="return"
+        receiptId={receipt.id}
+        disabled={!receipt.canReturn}
+        onReturn={() => props.onReturn(receipt)}
+      />
+    ),
+    isRestart && !isSigning && <RestartTseButton key="restart" receiptId={receipt.id} onRestart={sign} />,
+    isUnsigned && (isSigning || !isRestart) && (
+      <BottomButton
+        key="retry"
+        icon="shield-refresh"
+        label={isSigning ? t("receipt.processing", "Processing…") : t("receipt.retryTse", "Retry TSE")}
+        tone="error"
+        disabled={isSigning}
+        onPress={sign}
+        testID="receipt-retry-tse"
+      />
+    ),
+    <BottomButton
+      key="print"
+      icon="printer"
+      label={isPrinting ? t("receipt.printing", "Printing…") : t("receipt.print", "Print")}
+      tone="primary"
+      active={props.isPrintHeld}
+      disabled={isPrinting}
+      muted={!isPrinterConfigured()}
+      onPress={props.onPrint}
+      testID="receipt-print"
+    />,
+    <CloseTile
+      key="close"
+      onClose={props.onClose}
+      isCloseHeld={props.isCloseHeld}
+      testID="panel-receipt-detail-close"
+    />,
+  ].filter(Boolean);
+  const bars = tiles.length > MAX_TILES_IN_BAR ? [tiles.slice(0, 2), tiles.slice(2)] : [tiles];
   return (
     <View style={styles.footer}>
       {isRestart && (
@@ -162,45 +204,12 @@ function Footer(props: ReceiptDetailProps) {
           {t("receipt.restartTseWarning")}
         </Text>
       )}
-      <BottomButtonBar>
-        {isPaid(receipt) && (
-          <ReturnReceiptButton
-            key="return"
-            receiptId={receipt.id}
-            disabled={!receipt.canReturn}
-            onReturn={() => props.onReturn(receipt)}
-          />
-        )}
-        {isRestart && !isSigning && <RestartTseButton key="restart" receiptId={receipt.id} onRestart={sign} />}
-        {isUnsigned && (isSigning || !isRestart) && (
-          <BottomButton
-            key="retry"
-            icon="shield-refresh"
-            label={isSigning ? t("receipt.processing", "Processing…") : t("receipt.retryTse", "Retry TSE")}
-            tone="error"
-            disabled={isSigning}
-            onPress={sign}
-            testID="receipt-retry-tse"
-          />
-        )}
-        <BottomButton
-          key="print"
-          icon="printer"
-          label={isPrinting ? t("receipt.printing", "Printing…") : t("receipt.print", "Print")}
-          tone="primary"
-          active={props.isPrintHeld}
-          disabled={isPrinting}
-          muted={!isPrinterConfigured()}
-          onPress={props.onPrint}
-          testID="receipt-print"
-        />
-        <CloseTile
-          key="close"
-          onClose={props.onClose}
-          isCloseHeld={props.isCloseHeld}
-          testID="panel-receipt-detail-close"
-        />
-      </BottomButtonBar>
+      <BottomButtonBars>
+        {bars.map((bar, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the first and the second
+          <BottomButtonBar key={index}>{bar}</BottomButtonBar>
+        ))}
+      </BottomButtonBars>
     </View>
   );
 }

@@ -92,17 +92,15 @@ export function ReceiptListItem({ receipt, onPress }: ReceiptListItemProps) {
     [`${count} ${lines}`, colors.onSurfaceVariant],
   ];
   return (
-    <ListRow
-      testID={`receipt-row-${receipt.id}`}
-      accessibilityLabel={receipt.id}
-      onPress={() => onPress(receipt)}
-      end={
+    <ListRow testID={`receipt-row-${receipt.id}`} accessibilityLabel={receipt.id} onPress={() => onPress(receipt)}>
+      <View style={styles.firstLine}>
+        <View style={styles.texts}>
+          <ReceiptNumbers receipt={receipt} />
+        </View>
         <Text variant="titleSmall" style={{ color: receipt.total < 0 ? colors.error : colors.onSurface }}>
           {formatMoney(receipt.total, { currency: receipt.currency })}
         </Text>
-      }
-    >
-      <ReceiptNumbers receipt={receipt} />
+      </View>
       <View style={styles.marks}>
         <Text variant="bodySmall" numberOfLines={1} style={[styles.time, { color: colors.onSurfaceVariant }]}>
           {receiptWhen(receipt)}
@@ -123,6 +121,7 @@ export function ReceiptListItem({ receipt, onPress }: ReceiptListItemProps) {
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: "row", alignItems: "center", gap: 12, paddingHorizontal: 8 },
   texts: { flex: 1, minWidth: 0, gap: 2 },
+  firstLine: { flexDirection: "row", alignItems: "baseline", gap: 8 },
   marks: { flexDirection: "row", gap: 4, overflow: "hidden" },
   time: { flexShrink: 1, minWidth: 40 },
   mark: { flexShrink: 0 },

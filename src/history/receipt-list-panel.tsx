@@ -141,5 +141,5 @@ async function renderReport(reconciliationId: number): Promise<ReceiptRenderResu
 const styles = StyleSheet.create({
   panel: { flex: 1, minHeight: 0 },
   covered: { visibility: "hidden" } as ViewStyle,
-  above: StyleSheet.absoluteFillObject,
+  above: { position: "absolute", top: 0, right: 0, bottom: 0, left: 0 },
 });

@@ -1,5 +1,5 @@
 import { use, useEffect, useRef, useState } from "react";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import {
   getReaderStatus,
@@ -9,7 +9,7 @@ import {
   resumeCheckoutReaderPoll,
 } from "../payments/service";
 import { ArmedHoldTile } from "../pos/tiles/armed-hold-tile";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
+import { BottomButton, BottomButtonBar, BottomButtonBars } from "../pos/tiles/footer-tiles";
 import { useAppTheme } from "../shell/widgets/kit";
 
 const READER_POLL_MS = 1000;
@@ -43,8 +43,8 @@ export function ReceiptFooterActions(props: ReceiptFooterActionsProps) {
   const { receiptPending = false, paymentInProgress = false, checkoutBlocked = false } = props;
   const { t } = use(LocaleContext);
   return (
-    <View style={styles.bars}>
-      <BottomButtonBar style={styles.bar}>
+    <BottomButtonBars>
+      <BottomButtonBar>
         {props.onCancel && (
           <CancelReceiptButton receiptId={props.receiptId} onCancel={props.onCancel} disabled={paymentInProgress} />
         )}
@@ -56,7 +56,7 @@ export function ReceiptFooterActions(props: ReceiptFooterActionsProps) {
           onPress={() => props.onPark?.()}
         />
       </BottomButtonBar>
-      <BottomButtonBar style={styles.bar}>
+      <BottomButtonBar>
         <CardCheckoutButton
           isPending={receiptPending}
           isInProgress={paymentInProgress}
@@ -72,7 +72,7 @@ export function ReceiptFooterActions(props: ReceiptFooterActionsProps) {
           onPress={() => props.onCheckoutCash?.()}
         />
       </BottomButtonBar>
-    </View>
+    </BottomButtonBars>
   );
 }
 
@@ -185,7 +185,4 @@ function pollReader(onState: (state: string) => void): () => void {
 
 const styles = StyleSheet.create({
   unfaded: { opacity: 1 },
-  // Four tiles in a row; two by two where the labels would not fit.
-  bars: { flexDirection: "row", flexWrap: "wrap", gap: 6 },
-  bar: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 150, width: "auto" },
 });

@@ -232,6 +232,17 @@ export class BottomButtonBar extends Component<BottomButtonBarProps> {
   }
 }
 
+/** Bars side by side; one below the other where the labels would not fit. */
+export function BottomButtonBars({ children }: { children: ReactNode }) {
+  return (
+    <View style={styles.bars}>
+      {Children.map(children, (bar) => (
+        <View style={styles.wrappedBar}>{bar}</View>
+      ))}
+    </View>
+  );
+}
+
 const styles = StyleSheet.create({
   fill: { flexGrow: 1, alignSelf: "stretch", width: "100%", minWidth: 0 },
   faded: { opacity: 0.38 },
@@ -240,5 +251,7 @@ const styles = StyleSheet.create({
   labelBox: { alignSelf: "stretch", marginHorizontal: -4, justifyContent: "center" },
   label: { width: "100%", textAlign: "center" },
   bar: { flexDirection: "row", alignSelf: "stretch", alignItems: "stretch", width: "100%", gap: 6, flexShrink: 0 },
+  bars: { flexDirection: "row", flexWrap: "wrap", gap: 6 },
+  wrappedBar: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 150 },
   slot: { flex: 1, minWidth: 0, alignSelf: "stretch" },
 });
