@@ -76,7 +76,7 @@ export async function measureHistory() {
         await pause(100);
         find("receipts-search")!.click();
         await pause(100);
-        steps.push(await search(`brezel a-${round}`, hasRow));
+        steps.push(await search(`brezel ${"apfelkuchen".slice(0, 3 + (round % 8))}`, hasRow));
         await pause(100);
         const isEmpty = () => find("panel-receipts")!.textContent!.includes("Keine passenden Belege.");
         steps.push(await search(`brezel pizza${round}`, isEmpty));

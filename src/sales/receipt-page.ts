@@ -15,12 +15,14 @@ const RECEIPT_LIST_SELECT = `SELECT l.id, l.status, l.currency, l.total,
     WHERE r.return_of = l.id AND r.status IN ('open', 'parked', 'pending', 'paid')) AS hasReturns
   FROM receipts l`;
 
-/** Base64 holds any short word sooner or later, so pictures inside the lines are left out of the search. */
-const SEARCHED_LINES = `CASE WHEN instr(l.lines_json, '"data:') > 0 AND json_valid(l.lines_json)
-  THEN (SELECT group_concat(CASE WHEN line.type = 'object'
+/**
+ * Base64 holds any short word sooner or later, so pictures inside the lines are left out of the search. Only for lines
+ * that hold the word at all: a search may have to read through everything that was ever sold.
+ */
+const LINES_MATCH = `l.lines_json LIKE ? AND (instr(l.lines_json, '"data:') = 0 OR NOT json_valid(l.lines_json)
+  OR (SELECT group_concat(CASE WHEN line.type = 'object'
       THEN json_replace(line.value, '$.imageUri', NULL) ELSE line.value END)
-    FROM json_each(l.lines_json) AS line)
-  ELSE l.lines_json END`;
+    FROM json_each(l.lines_json) AS line) LIKE ?)`;
 
 const CLOSED_OR_CREATED = "COALESCE(l.completed_at, l.created_at)";
 const NEWEST_CLOSED_FIRST = [CLOSED_OR_CREATED, "l.created_at", "l.id"];
@@ -53,10 +55,10 @@ export function limitOf(limit: unknown, standard: number): number {
 
 function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: ReceiptPageQuery): Selection {
   if (terms.length > 0) {
-    const conditions = terms.map(() => `(l.id LIKE ? OR ${SEARCHED_LINES} LIKE ?)`);
+    const conditions = terms.map(() => `(l.id LIKE ? OR ${LINES_MATCH})`);
     const params: SqlValue[] = terms.flatMap((term) => {
       const pattern = `%${String(term).replace(/[%_]/g, "")}%`;
-      return [pattern, pattern];
+      return [pattern, pattern, pattern];
     });
     if (sinceIso) {
       conditions.unshift(`${CLOSED_OR_CREATED} >= ?`);

@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { getReceipt } from "../sales/receipt-queries";
+import { payCash, resetTill, writeColumns } from "../sales/testing";
+import { type BoundTse, bindCloudTse, openSignableReceipt } from "../testing/tse-peers";
+import { notifyReceiptTseDataChange } from "../tse/receipt-data-change";
+import { onReceiptTseDataChange, retryReceiptTseFinish } from "../tse/receipt-signing";
+import { ReceiptBrowser } from "./receipt-browser";
+
+let tse: BoundTse;
+
+beforeEach(async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  resetTill();
+  tse = await bindCloudTse();
+});
+afterEach(async () => {
+  await tse.close();
+  vi.restoreAllMocks();
+});
+
+const countSignatures = () => tse.signing.log.filter(({ processData }) => processData.length > 0).length;
+
+test("a second press signs nothing twice, and the cashier may go on to another receipt meanwhile", async () => {
+  const [unsigned, other] = [payCash(await openSignableReceipt()), payCash(await openSignableReceipt())];
+  const browser = new ReceiptBrowser(unsigned);
+  const report = vi.fn();
+  const presses = [browser.retryTse(report), browser.retryTse(report)];
+  browser.select(other);
+  await Promise.all(presses);
+  expect(countSignatures()).toBe(1);
+  expect(report).toHaveBeenCalledExactlyOnceWith(getReceipt(unsigned.id));
+  expect(getReceipt(unsigned.id)?.tseFinish).toBeTruthy();
+  expect(browser.getState()).toMatchObject({ selected: { id: other.id, tseFinish: null }, signedId: null });
+});
+
+test("a receipt on show follows its signature, whoever asked for it", async () => {
+  const unsigned = payCash(await openSignableReceipt());
+  const browser = new ReceiptBrowser(unsigned);
+  const stop = onReceiptTseDataChange(browser.followTse);
+  await retryReceiptTseFinish(unsigned.id);
+  notifyReceiptTseDataChange({ startedIds: ["another one"] });
+  stop();
+  expect(browser.getState()).toMatchObject({ refreshKey: 1, selected: { tseFinish: expect.anything() } });
+});
+
+test("a card payment that can't be asked about leaves the receipt pending and is reported once", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { id } = await openSignableReceipt();
+  writeColumns(id, { status: "pending" });
+  const browser = new ReceiptBrowser(getReceipt(id));
+  const report = vi.fn();
+  await Promise.all([browser.recheck(report), browser.recheck(report)]);
+  expect(report).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id, status: "pending" }));
+  expect(browser.getState()).toMatchObject({ recheckedId: null, selected: { status: "pending" } });
+});
