@@ -81,7 +81,7 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
   const { page } = await shop.restart(() => fillHistory(shop.till.dataFolder));
   page.setDefaultTimeout(5_000);
   const cashier = new Cashier(page);
-  const { get } = { get: (id: string) => page.getByTestId(id) };
+  const get = (testId: string) => page.getByTestId(testId);
   const shots = async (name: string) => {
     if (process.env.SHOTS) await screenshot(page, `history-${name}`);
   };
@@ -120,8 +120,14 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
   await shots("closings");
   await cashier.press("closing-row-2");
   await get("receipt-row-A-70").waitFor();
-  await page.waitForTimeout(1000);
   await shots("closing");
+  await get("receipt-row-A-70").hover();
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 2_000);
+      return get("receipt-row-A-1").isVisible();
+    })
+    .toBe(true);
   await cashier.press("panel-closing-receipts-close");
   await cashier.press("panel-reconciliation-history-close");
   await cashier.press("panel-receipts-close");
@@ -131,6 +137,10 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
   await cashier.press("order-search-start");
   await page.getByText("WEB-2041 · 10042").waitFor();
   await shots("orders");
+  server.misbehave({ on: "order", status: 503 });
+  await cashier.press("order-search-start");
+  await get("order-search-error").waitFor();
+  await shots("orders-failed");
   await cashier.press(page.getByText("WEB-2041 · 10042"));
   await get("order-preview").getByText("22,20 €").waitFor();
   await shots("order");

@@ -96,7 +96,12 @@ export class Cashier {
 
   async openParked(receiptId: string): Promise<void> {
     await this.press("receipt-nav-parked");
-    await this.press(`receipt-row-${receiptId}`);
+    const row = this.get(`receipt-row-${receiptId}`);
+    const rows = this.page.locator('[data-testid^="receipt-row-"]');
+    await rows.first().waitFor();
+    // Only rows near sight exist.
+    while (!(await row.count())) await rows.last().scrollIntoViewIfNeeded();
+    await this.press(row);
     await this.get("receipt-panel").waitFor();
   }
 

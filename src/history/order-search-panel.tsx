@@ -68,7 +68,7 @@ type SearchState = ReturnType<OrderSearch["getState"]>;
 
 function SearchForm({ search, state }: { search: OrderSearch; state: SearchState }) {
   const { t } = use(LocaleContext);
-  const { isLoading, results, error } = state;
+  const { isLoading, results, error, isServerError } = state;
   const drawField = (name: "orderQuery" | "customerQuery", label: string) => (
     <View style={styles.field}>
       <AppTextInput
@@ -87,7 +87,11 @@ function SearchForm({ search, state }: { search: OrderSearch; state: SearchState
         {drawField("orderQuery", t("receipt.orderSearchLabel", "Order / article"))}
         {drawField("customerQuery", t("receipt.orderSearchCustomerLabel", "Customer no."))}
       </View>
-      <ErrorText text={error} testID="order-search-error" />
+      <ErrorText
+        text={error}
+        explanation={isServerError ? t("receipt.orderSearchFailed", "Order search failed") : ""}
+        testID="order-search-error"
+      />
       <BottomButtonBar>
         <BottomButton
           icon="magnify"

@@ -30,14 +30,18 @@ interface OrderSearchState {
   results: SyncOrder[] | null;
   isLoading: boolean;
   error: string;
+  /** The error is the server's own text. */
+  isServerError: boolean;
   /** The order whose goods are shown. */
   selected: SyncOrder | null;
 }
 
+const NO_ERROR = { error: "", isServerError: false };
+
 /** Finds orders of the shop on its server. */
 export class OrderSearch extends StateHolder<OrderSearchState> {
   constructor() {
-    super({ orderQuery: "", customerQuery: "", results: null, isLoading: false, error: "", selected: null });
+    super({ orderQuery: "", customerQuery: "", results: null, isLoading: false, ...NO_ERROR, selected: null });
   }
 
   canSearch(): boolean {
@@ -50,19 +54,19 @@ export class OrderSearch extends StateHolder<OrderSearchState> {
     const { orderQuery: search, customerQuery: searchCustomer } = this.getState();
     const settings = getSyncSettings();
     if (!isSyncConfigured(settings)) {
-      this.setState({ error: t("receipt.orderSearchNotPaired", "Not paired to a sync server.") });
+      this.setState({ error: t("receipt.orderSearchNotPaired", "Not paired to a sync server."), isServerError: false });
       return;
     }
-    this.setState({ isLoading: true, error: "", selected: null });
+    this.setState({ isLoading: true, ...NO_ERROR, selected: null });
     try {
       const baseUrl = buildBaseUrl(settings.synchost, settings.syncport);
       const results = await fetchOrders({ baseUrl, search, searchCustomer });
       this.setState({ isLoading: false, results });
     } catch (error) {
       const text = errorMessage(error, t("receipt.orderSearchFailed", "Order search failed"));
-      this.setState({ isLoading: false, error: text });
+      this.setState({ isLoading: false, error: text, isServerError: true });
     }
   };
 
-  readonly reset = (): void => this.setState({ results: null, error: "" });
+  readonly reset = (): void => this.setState({ results: null, ...NO_ERROR });
 }
