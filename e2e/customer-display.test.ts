@@ -5,6 +5,8 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createBakeryCatalog } from "../peers/bakery/catalog";
 import { fillDemoSettings } from "../peers/demo";
+import { DEMO_PAIRING_CODE } from "../peers/demo-cards";
+import { type SumUpPeer, startSumUp } from "../peers/sumup";
 import { SyncShop } from "../peers/sync/shop";
 import { type SyncServerPeer, startSyncServer } from "../peers/sync-server";
 import { findAccessibilityFaults } from "./harness/axe";
@@ -23,6 +25,7 @@ const [bread, cake] = listGoods().filter(
 );
 
 let server: SyncServerPeer;
+let cards: SumUpPeer;
 let shop: Shop;
 let second: Till;
 let displayFolder: string;
@@ -31,7 +34,11 @@ let display: Page;
 
 beforeAll(async () => {
   server = await startSyncServer({ shop: new SyncShop({ catalog: createBakeryCatalog() }) });
-  shop = await startShop({ syncServer: server });
+  cards = await startSumUp({
+    devices: [{ pairingCode: DEMO_PAIRING_CODE }],
+    habits: { appears: [100, 100], authorises: [300, 300], recovers: [0, 0], untouchedAs: "CANCELLED" },
+  });
+  shop = await startShop({ syncServer: server, cards });
   displayFolder = mkdtempSync(join(tmpdir(), "kolvani-display-"));
   await fillDemoSettings(displayFolder, { syncSettings: server.pairTill("Kasse 2") });
   second = await startTill({ dataFolder: displayFolder });
@@ -49,6 +56,7 @@ afterAll(async () => {
   rmSync(displayFolder, { recursive: true, force: true });
   await shop.close();
   await server.close();
+  await cards.close();
 });
 
 const onDisplay = (testId: string) => display.getByTestId(testId);
@@ -57,7 +65,9 @@ async function look(name: string): Promise<void> {
   await screenshot(display, `customer-display-${name}`, SIZES);
 }
 
-test("customers follow a sale on a second till, dismiss their receipt, and the till gets its display back", async () => {
+test("customers follow a sale on a second till, dismiss their receipt, and the till gets its display back", {
+  timeout: 120_000,
+}, async () => {
   const helper = new Cashier(display);
   await helper.press("pos-settings");
   await helper.press("settings-section-customerdisplay");
@@ -65,6 +75,8 @@ test("customers follow a sale on a second till, dismiss their receipt, and the t
   await helper.press("display-activate-confirm");
   await onDisplay("display-idle").waitFor();
   expect(await display.evaluate(() => document.fullscreenElement !== null)).toBe(true);
+  // Neither the till beneath nor its messages can be reached.
+  expect(await display.locator("body > :not([inert])").count()).toBe(1);
   await display.keyboard.press("Escape");
   await display.goBack().catch(() => {});
   await display.reload();
@@ -87,6 +99,23 @@ test("customers follow a sale on a second till, dismiss their receipt, and the t
   await onDisplay("display-paid").click();
   await onDisplay("display-idle").waitFor();
   await cashier.get("panel-receipt-detail").waitFor({ state: "detached" });
+
+  const [{ priceCents }, [reader]] = [bread!, [...cards.readers.values()]];
+  const roundCents = Math.ceil(priceCents / 100) * 100;
+  await cashier.scan(bread!.barcode);
+  await cashier.press("receipt-action-sumup");
+  await expect.poll(() => reader!.payment?.stage).toBe("waiting");
+  await look("card");
+  await onDisplay("display-round-up").click();
+  await expect.poll(() => onDisplay("display-card-total").textContent()).toBe(`${roundCents / 100},00 €`);
+  // The reader asks again, for the new total.
+  await expect
+    .poll(() => [reader!.payment?.amountMinor, reader!.payment?.stage], { timeout: 15_000 })
+    .toEqual([roundCents, "waiting"]);
+  cards.present();
+  await onDisplay("display-paid").click();
+  await cashier.get("panel-receipt-detail").waitFor({ state: "detached" });
+  expect(cards.ledger).toMatchObject([{ amountMinor: roundCents }]);
 
   await cashier.press("pos-customer-display");
   await cashier.get("display-target-12").waitFor();

@@ -2,7 +2,7 @@ import type { SumUpSettings } from "../src/storage/settings/sumup";
 import { startSumUp } from "./sumup";
 import { startWebhookBroker } from "./webhook-broker";
 
-const PAIRING_CODE = "DEMO1234";
+export const DEMO_PAIRING_CODE = "DEMO1234";
 const CARD_COMES_AFTER_MS = 3_000;
 
 /** The demo's card reader, to which a customer's card comes by itself. */
@@ -12,7 +12,7 @@ export async function startDemoCards(port: number) {
   const { merchantCode, apiKey, name, url } = await startSumUp({
     port,
     // The same reader at each start: yesterday's payments name it.
-    devices: [{ pairingCode: PAIRING_CODE, readerId: "rdr_DEMO" }],
+    devices: [{ pairingCode: DEMO_PAIRING_CODE, readerId: "rdr_DEMO" }],
     presentsAfterMs: CARD_COMES_AFTER_MS,
     sendWebhook: broker?.send,
   });
@@ -24,7 +24,7 @@ export async function startDemoCards(port: number) {
 }
 
 /** Into the opened data folder. A reader belongs to the till by the id under which its TSE knows it, hence the TSE first. */
-export async function pairDemoReader(settings: Partial<SumUpSettings>, pairingCode = PAIRING_CODE): Promise<void> {
+export async function pairDemoReader(settings: Partial<SumUpSettings>, pairingCode = DEMO_PAIRING_CODE): Promise<void> {
   const { createReader } = await import("../src/payments/readers");
   const { getSumUpSettings, isSumUpSoloVariant, saveSumUpSettings, setSumUpCardVariant, setSumUpReaderId } =
     await import("../src/storage/settings/sumup");

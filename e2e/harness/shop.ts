@@ -6,6 +6,7 @@ import { type CloudTsePeer, startCloudTse } from "../../peers/cloud-tse";
 import { fillDemoSettings, mergeDeployments } from "../../peers/demo";
 import type { MailServerPeer } from "../../peers/mail-server";
 import type { S3BucketPeer } from "../../peers/s3-bucket";
+import type { SumUpPeer } from "../../peers/sumup";
 import type { SyncServerPeer } from "../../peers/sync-server";
 import { startTill, type Till, type TillOptions } from "./till";
 
@@ -24,28 +25,14 @@ export interface ShopOptions extends TillOptions {
   s3Bucket?: S3BucketPeer;
   /** Gets closings and backups. */
   mailServer?: MailServerPeer;
+  /** The till has paired the reader that shows the demo's pairing code. */
+  cards?: SumUpPeer;
 }
 
 /** A till ready for the first customer: a bakery's goods, and a cloud TSE that it is bound to. */
 export async function startShop(options: ShopOptions = {}): Promise<Shop> {
-  const { productCount, syncServer, s3Bucket, mailServer, ...tillOptions } = options;
+  const { productCount, syncServer, s3Bucket, mailServer, cards, ...tillOptions } = options;
   const dataFolder = mkdtempSync(join(tmpdir(), "kolvani-shop-"));
-  if (!syncServer) await seedBakery(dataFolder, productCount);
-  if (syncServer || s3Bucket || mailServer) {
-    await fillDemoSettings(dataFolder, {
-      syncSettings: syncServer?.pairTill(),
-      s3Settings: s3Bucket && {
-        bucket: s3Bucket.bucket,
-        accessKey: s3Bucket.accessKey,
-        secretKey: s3Bucket.secretKey,
-      },
-      smtpSettings: mailServer && {
-        smtpHost: mailServer.host,
-        smtpUser: mailServer.user,
-        smtpPassword: mailServer.password,
-      },
-    });
-  }
   const tse = await startCloudTse();
   const { hostname, port } = new URL(tse.url);
   const deployment = {
@@ -54,8 +41,27 @@ export async function startShop(options: ShopOptions = {}): Promise<Shop> {
     demoTseServerPort: port,
     demoTseBindPin: tse.bindPin,
     ...mergeDeployments([s3Bucket, mailServer].map((peer) => peer?.deployment ?? {})),
+    ...(cards && { sumUpApiOrigin: cards.url, sumUpAffiliateKey: "sup_afk_test" }),
     ...tillOptions.deployment,
   };
+  if (!syncServer) await seedBakery(dataFolder, productCount);
+  if (syncServer || s3Bucket || mailServer || cards) {
+    await fillDemoSettings(dataFolder, {
+      syncSettings: syncServer?.pairTill(),
+      s3Settings: s3Bucket && {
+        bucket: s3Bucket.bucket,
+        accessKey: s3Bucket.accessKey,
+        secretKey: s3Bucket.secretKey,
+      },
+      deployment,
+      cardSettings: cards && { merchantCode: cards.merchantCode, apiKey: cards.apiKey },
+      smtpSettings: mailServer && {
+        smtpHost: mailServer.host,
+        smtpUser: mailServer.user,
+        smtpPassword: mailServer.password,
+      },
+    });
+  }
   const start = () => startTill({ dataFolder, ...tillOptions, deployment });
   const shop: Shop = {
     till: await start(),

@@ -21,7 +21,8 @@ async function terminate(readerId: string): Promise<void> {
  * is watched until it has come to rest. The answer comes with the first attempt.
  */
 export async function stopReader(readerId: string, hasAsked: boolean): Promise<void> {
-  endStopping(readerId);
+  // It is being stopped. One more terminate might arrive late, and end its next payment.
+  if (stopping.has(readerId)) return;
   const watch = new AbortController();
   stopping.set(readerId, watch);
   await terminate(readerId);
