@@ -1,6 +1,7 @@
+import { PAGE_SIZE } from "../sales/receipt-page";
 import { StateHolder } from "../storage/state-holder";
 
-type ReadPage<Item> = (after?: Item) => Promise<{ items: Item[]; hasMore: boolean }>;
+type ReadPage<Item> = (place: { after?: Item; limit: number }) => Promise<{ items: Item[]; hasMore: boolean }>;
 
 export interface PagedListState<Item> {
   items: Item[];
@@ -22,12 +23,16 @@ export class PagedList<Item> extends StateHolder<PagedListState<Item>> {
     super({ items: [], hasMore: false, isSettled: false, place: "" });
   }
 
-  /** From the first page. */
+  /**
+   * From the first page. Asked the same again, the list stays as long as it was: while the TSE signs one receipt after
+   * the other, the rows must not jump away from under the finger.
+   */
   load(readPage: ReadPage<Item>, place = ""): Promise<void> {
     this.readPage = readPage;
     this.loadCount++;
     this.isLoadingMore = false;
-    return this.read([], place);
+    const { items, place: heldPlace } = this.getState();
+    return this.read([], place, place === heldPlace ? Math.max(PAGE_SIZE, items.length) : PAGE_SIZE);
   }
 
   readonly loadMore = async (): Promise<void> => {
@@ -50,10 +55,10 @@ export class PagedList<Item> extends StateHolder<PagedListState<Item>> {
     this.setState({ items: [], hasMore: false, isSettled: true });
   }
 
-  private async read(held: Item[], place: string): Promise<void> {
+  private async read(held: Item[], place: string, limit = PAGE_SIZE): Promise<void> {
     const { loadCount } = this;
     try {
-      const page = await this.readPage(held.at(-1));
+      const page = await this.readPage({ after: held.at(-1), limit });
       if (loadCount !== this.loadCount) return;
       this.isLoadingMore = false;
       this.setState({ items: [...held, ...page.items], hasMore: page.hasMore, isSettled: true, place });

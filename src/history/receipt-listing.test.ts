@@ -32,6 +32,17 @@ test("an answer to an older question is dropped, also that of a next page", asyn
   expect(list.getState()).toMatchObject({ items: [], hasMore: false });
 });
 
+test("a list that is read anew stays as long as it was, with what has arrived", async () => {
+  for (let count = 0; count < 90; count++) payCash(openReceiptWith());
+  const listing = new ReceiptListing();
+  await listing.load();
+  await listing.pages.loadMore();
+  const { id } = payCash(openReceiptWith());
+  await listing.load();
+  const { items, hasMore } = listing.pages.getState();
+  expect([items.length, items[0]!.id, hasMore]).toEqual([80, id, true]);
+});
+
 test("a search begins with a word of three letters, reaches closed days, and gives the list back", async () => {
   const closed = payCash(openReceiptWith({ name: "Kräutertee" }));
   await createReconciliation();

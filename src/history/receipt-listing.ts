@@ -46,14 +46,14 @@ export class ReceiptListing extends StateHolder<ListingState> {
     clearTimeout(this.searchTimer);
     const { isSearchOpen, query } = this.getState();
     const { parkedOnly, reconciliationId, historyMonthsAgo, historyYearsAgo } = source;
-    if (!isSearchOpen) return this.pages.load((after) => queryReceiptsPage({ parkedOnly, reconciliationId, after }));
+    if (!isSearchOpen) return this.pages.load((place) => queryReceiptsPage({ parkedOnly, reconciliationId, ...place }));
     const terms = searchTerms(query);
     if (!isSearchReady(terms)) {
       this.pages.clear();
       return Promise.resolve();
     }
     const sinceIso = historyLookbackCutoffIso(historyMonthsAgo, historyYearsAgo);
-    return this.pages.load((after) => queryReceiptsPage({ terms, sinceIso, after }), query);
+    return this.pages.load((place) => queryReceiptsPage({ terms, sinceIso, ...place }), query);
   };
 
   readonly type = (query: string): void => {

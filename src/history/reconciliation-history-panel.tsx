@@ -37,7 +37,7 @@ export function ReconciliationHistoryPanel(props: ReconciliationHistoryPanelProp
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for a closing made meanwhile
   useEffect(() => {
     void pages.load(
-      (after) => listReconciliationsPage({ monthsAgo: months, yearsAgo: years, after }),
+      (place) => listReconciliationsPage({ monthsAgo: months, yearsAgo: years, ...place }),
       `${months} ${years}`,
     );
   }, [pages, refreshKey, months, years]);
