@@ -42,10 +42,13 @@ export function listGoods(): Goods[] {
   }));
 }
 
+const DOUBLE_TAP_MS = 350;
+
 /** Works the till as people do, by mouse or finger and with a scanner that types. */
 export class Cashier {
   /** Whether the next press is one of a finger. */
   usesFinger: () => boolean = () => false;
+  private lastSpot = { x: 0, y: 0 };
 
   /** The page is another one after a restart of the till. */
   constructor(public page: Page) {}
@@ -56,7 +59,14 @@ export class Cashier {
 
   async press(control: Locator | string): Promise<void> {
     const target = typeof control === "string" ? this.get(control) : control;
-    await (this.usesFinger() ? target.tap() : target.click());
+    if (!this.usesFinger()) return target.click();
+    // Two taps at once on one spot are a double tap, whose second is dropped where another control has come to lie.
+    const { x, y, width, height } = (await target.boundingBox())!;
+    const spot = { x: x + width / 2, y: y + height / 2 };
+    const isSameSpot = Math.hypot(spot.x - this.lastSpot.x, spot.y - this.lastSpot.y) < 30;
+    if (isSameSpot) await this.page.waitForTimeout(DOUBLE_TAP_MS);
+    this.lastSpot = spot;
+    await target.tap();
   }
 
   /** For what asks to be held first and confirmed then. */

@@ -15,6 +15,7 @@ import { keepScreenAwake } from "./keep-awake";
 import { closeDemoModeDialog, onDemoModeDialogChange } from "./links/about-channel";
 import { RootNavigator } from "./navigator";
 import { startUp } from "./start-up";
+import { dropStrayClicks } from "./widgets/stray-clicks";
 
 let hasStarted = false;
 
@@ -25,7 +26,12 @@ export function App({ layout }: { layout: DatabaseLayoutCheckResult }) {
   const [problem, setProblem] = useState<DatabaseResetDialogState>({ visible: layout.reset, details: layout });
 
   useEffect(() => {
-    const undo = [onDemoModeDialogChange(setIsAboutOpen), onDatabaseResetDialogChange(setProblem), keepScreenAwake()];
+    const undo = [
+      onDemoModeDialogChange(setIsAboutOpen),
+      onDatabaseResetDialogChange(setProblem),
+      keepScreenAwake(),
+      dropStrayClicks(),
+    ];
     return () => {
       for (const step of undo) step();
     };
