@@ -15,7 +15,7 @@ export interface ReceiptLineDraft {
 export type ReceiptLinePatch = Partial<ReceiptLineDraft>;
 
 export function emptyReceiptLineDraft(): ReceiptLineDraft {
-  return { name: "", price: 0, qty: 1, rebatePct: 0, taxRate: 19 };
+  return { name: "", price: null, qty: 1, rebatePct: 0, taxRate: 19 };
 }
 
 export function receiptLineDraftFromLine(line: ReceiptLine | null | undefined): ReceiptLineDraft {
