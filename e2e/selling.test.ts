@@ -84,6 +84,9 @@ describe("scanner", () => {
   test("a code is lost as a whole, and aloud, when what covered the catalog goes while it is scanned", async () => {
     await cashier.tapGoods(ROLL);
     await cashier.payCash();
+    await cashier.press("panel-receipt-detail-close");
+    await cashier.press("receipt-nav-last");
+    await cashier.get("panel-receipt-detail").waitFor();
     await cashier.page.evaluate((code) => {
       const half = code.length / 2;
       for (const [index, key] of [...code, "Enter"].entries()) {
@@ -99,6 +102,42 @@ describe("scanner", () => {
     await lineOf(JAM.name).waitFor();
     await expect(cashier.page.locator('[data-testid^="receipt-line-"]').count()).resolves.toBe(1);
   });
+
+  test("the next customer's goods can be scanned while the receipt just paid still shows", async () => {
+    await cashier.tapGoods(ROLL);
+    await cashier.payCash(2_000);
+    await cashier.scan(JAM.barcode);
+    await cashier
+      .get("receipt-panel")
+      .getByRole("button", { name: `${JAM.name} bearbeiten`, exact: true })
+      .waitFor();
+    await expect(lineOf(ROLL.name).count()).resolves.toBe(0);
+    expect(beeps).toBe(0);
+  });
+});
+
+test("who double-clicks presses nothing that the first click has brought there", async () => {
+  const [category] = GOODS.find(({ name }) => name === "Baguette")!.path;
+  const coffee = GOODS.find(({ name }) => name === "Kaffee zum Mitnehmen")!;
+  await cashier.get(`catalog-tile-product-${coffee.id}`).dblclick();
+  await cashier.press("dialog-product-options-confirm");
+  await lineOf(coffee.name).waitFor();
+  await cashier.get(`catalog-tile-category-${category}`).dblclick();
+  await cashier.get("catalog-crumb-1").waitFor();
+  await expect(cashier.get("catalog-crumb-2").count()).resolves.toBe(0);
+  await cashier.tapGoods(ROLL);
+  await cashier.get(`catalog-tile-product-${ROLL.id}`).dblclick();
+  await expect.poll(() => lineOf(ROLL.name).textContent()).toContain("3 ×");
+});
+
+test("a free line whose price was typed into its name can't be sold for nothing", async () => {
+  await cashier.press("catalog-tile-add-__add_line__");
+  await cashier.get("receipt-line-name").fill("3,50");
+  await cashier.press("dialog-custom-line-add");
+  await expect.poll(() => lineOf("3,50").textContent()).toContain("?");
+  await cashier.press("receipt-action-cash");
+  await cashier.press("dialog-cash-checkout-complete");
+  await message('Vor dem Kassieren Preis für "3,50" festlegen').waitFor();
 });
 
 test("on a phone the change is in sight after a long receipt", async () => {

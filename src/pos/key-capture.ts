@@ -4,7 +4,7 @@ import { SCANNER_PAUSE_MS } from "../shell/widgets/scanner-pace";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { onShowroomBarcodeScan } from "../storage/showroom";
 import type { CatalogSearchApi } from "./catalog/catalog-controller";
-import { isAnyDialogOpen, type PosState } from "./pos-state";
+import { isOnlyPaidReceiptOpen, isScanRefused, type PosState } from "./pos-state";
 
 const FIELDS = ["INPUT", "TEXTAREA", "SELECT"];
 const DIGIT = /^[0-9]$/;
@@ -56,7 +56,7 @@ export class KeyCapture {
       this.leaveSearch(event);
       return;
     }
-    const isCovered = isUnderDialog || isAnyDialogOpen(this.state.get());
+    const isCovered = isUnderDialog || isScanRefused(this.state.get());
     if (isCovered) this.forgetDigits();
     const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
     if (event.defaultPrevented || isShortcut || isEditable(event.target)) return;
@@ -65,6 +65,8 @@ export class KeyCapture {
       return;
     }
     if (isCovered || this.pressesFocusedControl(event.key)) return;
+    const isOfScan = DIGIT.test(event.key) || (event.key === "Enter" && this.scannedDigits !== "");
+    if (isOnlyPaidReceiptOpen(this.state.get()) && !isOfScan) return;
     const act = this.findAction(event.key);
     if (!act) return;
     take(event);
@@ -127,7 +129,7 @@ export class KeyCapture {
   listenToShowroom(isFocused: () => boolean): () => void {
     return onShowroomBarcodeScan((scanned) => {
       const state = this.state.get();
-      const isBusy = isAnyDialogOpen(state) || state.cashCheckoutDisplay || state.checkoutBusy;
+      const isBusy = isScanRefused(state) || state.cashCheckoutDisplay || state.checkoutBusy;
       if (isFocused() && !isBusy && !isCustomerDisplayMode()) this.catalog?.submitBarcode(scanned);
     });
   }

@@ -9,7 +9,7 @@ import { onReceiptTseDataChange } from "../tse/service";
 import { CheckoutRuns } from "./checkout-runs";
 import { CustomerDisplayPublishing } from "./customer-display-publishing";
 import { KeyCapture } from "./key-capture";
-import { isAnyDialogOpen, PosState } from "./pos-state";
+import { isScanRefused, PosState } from "./pos-state";
 import { ReceiptActions } from "./receipt-actions";
 import { SidePanels } from "./side-panels";
 
@@ -52,7 +52,7 @@ export class PosController {
         if (checkoutInFlight !== before.checkoutInFlight) onPaymentActiveChange(checkoutInFlight !== null);
       }),
       state.follow(() => {
-        if (isAnyDialogOpen(state.get())) keys.forgetDigits();
+        if (isScanRefused(state.get())) keys.forgetDigits();
       }),
       state.follow(() => {
         if (!state.get().activeReceipt?.tseStart?.logTime) this.showTseStart();

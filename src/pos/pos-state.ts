@@ -78,7 +78,7 @@ export class PosState {
 }
 
 /** Something covers the catalog or takes the cashier's choice: nothing may be sold beneath it. */
-export function isAnyDialogOpen(state: PosBodyState): boolean {
+function isAnyDialogOpen(state: PosBodyState): boolean {
   return Boolean(
     state.customLineDialogOpen ||
       state.pendingOptionsProduct ||
@@ -87,3 +87,12 @@ export function isAnyDialogOpen(state: PosBodyState): boolean {
       state.checkoutInFlight,
   );
 }
+
+/** With a queue at the counter, the next customer's goods are scanned while the receipt just paid still shows. */
+export function isOnlyPaidReceiptOpen(state: PosBodyState): boolean {
+  const { paidReceiptPreviewId, customLineDialogOpen, pendingOptionsProduct, checkoutInFlight } = state;
+  return paidReceiptPreviewId !== null && !customLineDialogOpen && !pendingOptionsProduct && !checkoutInFlight;
+}
+
+/** What is scanned would be sold unseen, or into somebody else's receipt. */
+export const isScanRefused = (state: PosBodyState): boolean => isAnyDialogOpen(state) && !isOnlyPaidReceiptOpen(state);
