@@ -77,6 +77,7 @@ function SearchForm({ search, state }: { search: OrderSearch; state: SearchState
         onChangeText={(text) => search.setState({ [name]: text })}
         autoCapitalize="none"
         autoCorrect={false}
+        onSubmitEditing={search.search}
         testID={`order-search-${name}`}
       />
     </View>
