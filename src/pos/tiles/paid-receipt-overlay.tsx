@@ -1,10 +1,11 @@
 import type { ReactNode } from "react";
-import { Image, type LayoutChangeEvent, ScrollView, StyleSheet, View } from "react-native";
+import { type LayoutChangeEvent, ScrollView, StyleSheet, View } from "react-native";
 import { t } from "../../i18n";
-import { RECEIPT_BITMAP_WIDTH, type ReceiptRenderResult } from "../../printing/receipt-render";
+import type { ReceiptRenderResult } from "../../printing/receipt-render";
 import type { Receipt } from "../../sales/types";
 import { isNarrowPortraitBottomLayout } from "../../shell/widgets/window-layout";
 import type { OverFogProps } from "./catalog-stage";
+import { PaperSheet } from "./paper-sheet";
 import { PressArea, type PressHandler } from "./press-area";
 import { EscPosReceiptPreview } from "./receipt-preview";
 
@@ -37,10 +38,9 @@ export interface EscPosBitmapOverlayProps extends PaperProps {
 
 export function EscPosBitmapOverlay({ image, ...paper }: EscPosBitmapOverlayProps) {
   if (!image.dataUrl) return null;
-  const size = { width: (image.width || RECEIPT_BITMAP_WIDTH) * PAPER_SCALE, height: image.height * PAPER_SCALE };
   return (
     <PaperOverFog {...paper}>
-      <Image source={{ uri: image.dataUrl }} style={[styles.bitmap, size]} resizeMode="stretch" />
+      <PaperSheet image={image} scale={PAPER_SCALE} />
     </PaperOverFog>
   );
 }
@@ -93,5 +93,4 @@ const styles = StyleSheet.create({
   centred: { flexGrow: 1, alignItems: "center", justifyContent: "center" },
   scrolled: { padding: 8 },
   paper: { maxWidth: "100%" },
-  bitmap: { margin: 10 },
 });

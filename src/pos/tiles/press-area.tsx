@@ -178,6 +178,9 @@ export class PressArea extends Component<PressAreaProps, PressState> {
 
 function keepFocus(event: MouseEvent) {
   event.preventDefault();
+  // The ring that a key has left around another control would stay there for good.
+  const focused = document.activeElement;
+  if (focused !== event.currentTarget && focused?.matches("[role=button]")) (focused as HTMLElement).blur();
 }
 
 function preventTouchMenu(event: MouseEvent) {

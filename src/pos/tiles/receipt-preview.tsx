@@ -64,5 +64,6 @@ const styles = StyleSheet.create({
   paper: { backgroundColor: "#fff", maxWidth: "100%" },
   loading: { minHeight: 120, alignItems: "center", justifyContent: "center" },
   failed: { minHeight: 48, padding: 12 },
-  notice: { marginTop: 8, fontSize: 12, color: "#b00020", textAlign: "center" },
+  // Like the paper: the fog around it is dark.
+  notice: { marginTop: 8, padding: 6, fontSize: 14, color: "#b00020", backgroundColor: "#fff", textAlign: "center" },
 });
