@@ -59,14 +59,26 @@ test("after a press beside the keys, digits still reach the cash given", async (
   await page.getByRole("dialog").getByText("77,00 €").waitFor();
 });
 
-test("a turned tablet keeps the open dialog and what was typed into it", async () => {
+test("a turned tablet keeps the open dialog and what was typed into it, with every key in sight", async () => {
   const page = await openReceipt("lines=3", { viewport: { width: 1024, height: 700 } });
   await page.getByTestId("receipt-action-cash").click();
-  await page.keyboard.type("77");
-  await page.setViewportSize({ width: 700, height: 1024 });
-  // The page below the dialog has taken its upright form.
-  await expect.poll(() => page.getByTestId("receipt-side").evaluate((side) => side.clientWidth)).toBe(700);
-  await page.getByRole("dialog").getByText("77,00 €").waitFor();
+  await page.keyboard.type("500");
+  const complete = page.getByTestId("dialog-cash-checkout-complete");
+  const getRightEdge = async () => {
+    const box = await complete.boundingBox();
+    return box ? box.x + box.width : Number.POSITIVE_INFINITY;
+  };
+  for (const size of [
+    { width: 700, height: 1024 },
+    { width: 390, height: 844 },
+    { width: 844, height: 390 },
+  ]) {
+    await page.setViewportSize(size);
+    await expect.poll(getRightEdge).toBeLessThan(size.width);
+    await page.getByRole("dialog").getByText("500,00 €").waitFor();
+  }
+  await complete.click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
 test("each change of a line goes to the receipt at once; without a price key it stays unpriced", async () => {

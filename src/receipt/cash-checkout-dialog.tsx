@@ -125,6 +125,7 @@ function OpenCashCheckout({ total: exactTotal, onStateChange, ...props }: Omit<C
       title={t("cash.title", "Checkout Cash")}
       titleIcon="cash"
       testID="dialog-cash-checkout"
+      followsWindow
       maxWidth={({ portrait }) => (portrait ? CASH_DIALOG_MAX_WIDTH_PORTRAIT : CASH_DIALOG_MAX_WIDTH_LANDSCAPE)}
     >
       {renderBody}

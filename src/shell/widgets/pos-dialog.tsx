@@ -39,6 +39,8 @@ export interface PosDialogProps extends Partial<Record<PosDialogLayoutMode, ByLa
   style?: StyleProp<ViewStyle>;
   contentStyle?: StyleProp<ViewStyle>;
   forceFullscreen?: boolean;
+  /** The body keeps what is typed outside of its layout, and is laid out anew when the window turns. */
+  followsWindow?: boolean;
   /** The body is all there is. Screen readers still hear `title`. */
   hideChrome?: boolean;
 }
@@ -54,7 +56,7 @@ function OpenDialog({ dismissable = true, onDismiss, hideChrome = false, testID,
   const liveWindow = useWindowDimensions();
   // An on-screen keyboard or a rotation must not throw away what was typed into this layout's body.
   const [openedWindow] = useState(liveWindow);
-  const context = getLayoutContext(openedWindow, props.forceFullscreen);
+  const context = getLayoutContext(props.followsWindow ? liveWindow : openedWindow, props.forceFullscreen);
   const { fullscreen } = context;
 
   const card = splitCardStyle(fullscreen ? undefined : props.style);
