@@ -24,7 +24,7 @@ test("the dialogs of the app bar follow their devices and services", async () =>
   const close = (dialog: Awaited<ReturnType<typeof open>>) => dialog.getByText("Schließen").click();
 
   const printing = await open("pos-printer");
-  await printing.getByText("Online").waitFor();
+  await printing.getByText("Online").first().waitFor();
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await page.getByTestId("printer-status-pulseDrawer").click();
   await printing.getByText("Offen").waitFor();
