@@ -13,6 +13,8 @@ const TYPING_PAUSE_MS = 80;
 const OPENING_LIMIT_MS = 50;
 const HITS_LIMIT_MS = 100;
 const NO_HIT_LIMIT_MS = 250;
+const CLOSINGS = 6;
+const CLOSING_LIMIT_MS = 1_000;
 
 /** Some years of a bakery, the last day not closed yet. */
 export function fillYears(dataFolder: string): void {
@@ -100,4 +102,40 @@ export async function measureHistory() {
     await shop.close();
     await browser.close();
   }
+}
+
+/** From the press to the report on the screen. */
+export async function measureClosing() {
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
+  const shop = await startShop({ browser });
+  try {
+    const { page } = await shop.restart(() => fillYears(shop.till.dataFolder));
+    await installStopwatch(page);
+    const closings: Step[] = [];
+    while (closings.length < CLOSINGS) {
+      await page.getByTestId("pos-reconciliation").click();
+      await page.getByText(`Belege für Abschluss: ${SINCE_CLOSING}`).waitFor();
+      const closing = await page.evaluate(() => {
+        const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`);
+        return stopwatch.time(
+          () => find("reconciliation-create")!.click(),
+          () => find("reconciliation-report") !== null,
+        );
+      });
+      closings.push(closing);
+      reopenLastDay(shop.till.dataFolder);
+      await page.getByTestId("dialog-pos-reconciliation-close").click();
+    }
+    return [summarize(`Day with ${SINCE_CLOSING} receipts closed → report`, closings, CLOSING_LIMIT_MS)];
+  } finally {
+    await shop.close();
+    await browser.close();
+  }
+}
+
+function reopenLastDay(dataFolder: string): void {
+  const file = new Database(join(dataFolder, DB_NAME));
+  file.exec(`UPDATE receipts SET reconciliation_id = NULL
+    WHERE reconciliation_id = (SELECT MAX(id) FROM reconciliations)`);
+  file.close();
 }

@@ -54,12 +54,11 @@ test("the day is closed once, whatever fails around it, and its copy survives a 
   await cashier.press("pos-reconciliation");
   await cashier.press("reconciliation-create");
   await cashier.get("reconciliation-report").waitFor();
-  await cashier.get("reconciliation-warning").waitFor();
-  await expect.poll(() => cashier.get("reconciliation-warning").innerText()).toContain("Datensicherung");
+  const warnings = cashier.get("reconciliation-warnings").getByText("Der Mailserver lehnt die Anmeldung ab.");
+  await expect.poll(() => warnings.count()).toBe(2);
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await screenshot(page, "closing-warning", [USUAL_SIZES[0]!]);
   await cashier.press("dialog-pos-reconciliation-close");
-  await page.emulateMedia({ colorScheme: "dark" });
   await shoot("closing-empty");
   await shoot("closing-report", async () => {
     await cashier.press("reconciliation-last");

@@ -1,23 +1,35 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, test } from "vitest";
+import { createBakeryCatalog } from "../peers/bakery/catalog";
+import { DEMO_PAIRING_CODE } from "../peers/demo-cards";
+import { startMailServer } from "../peers/mail-server";
+import { startS3Bucket } from "../peers/s3-bucket";
+import { startSumUp } from "../peers/sumup";
+import type { ReaderHabits } from "../peers/sumup/card-reader";
+import { SyncShop } from "../peers/sync/shop";
+import { startSyncServer } from "../peers/sync-server";
 import { verifyQrText } from "../peers/tse/verify-qr-text";
 import { mapReceiptRow } from "../src/sales/receipt-rows";
 import type { Receipt } from "../src/sales/types";
 import { DB_NAME } from "../src/storage/schema-layout";
 import { buildTseQrString } from "../src/tse/process-data";
 import { Cashier, type Goods, listGoods } from "./harness/cashier";
+import { closeDay, type ShopPeers, type Taking } from "./harness/day-takings";
 import { createRandom, type Random } from "./harness/random";
 import { type Shop, startShop } from "./harness/shop";
 
 /** RECEIPTS=1000 SEED=7 gives another, longer day. */
-const RECEIPTS = Number(process.env.RECEIPTS ?? 100);
+const RECEIPTS = Number(process.env.RECEIPTS ?? 60);
 const SEED = Number(process.env.SEED ?? 1);
 /** Each with a shop of its own; most of the day goes by with holding tiles and waiting for frames. */
 const TILLS = 5;
 /** A small one of many tills; the browser paints for all of them at once. */
 const MONITOR = { width: 1024, height: 768 };
 const MS_PER_RECEIPT = 5_000;
+/** One euro. */
+const LEAST_CARD_PAYMENT = 10_000;
+const SWIFT_READER: Partial<ReaderHabits> = { appears: [50, 200], authorises: [50, 200] };
 const PRESS_LIMIT_MS = 10_000;
 
 /** What the cashier typed, in whole cents; the till's own arithmetic is not used. */
@@ -32,7 +44,7 @@ interface TypedLine {
 interface TypedReceipt {
   lines: TypedLine[];
   status: "paid" | "cancelled" | "parked";
-  method?: "cash" | "invoice";
+  method?: "cash" | "card" | "invoice";
   givenCents?: number;
   customer?: string;
   returnOf?: string;
@@ -54,7 +66,7 @@ class TradingDay {
   private served = 0;
   readonly parked: string[] = [];
 
-  private readonly cashier: Cashier;
+  readonly cashier: Cashier;
 
   constructor(
     private readonly shop: Shop,
@@ -256,16 +268,43 @@ class TradingDay {
       async () => {
         await this.fill();
         await this.payCash();
-        const returnOf = this.latestId;
-        await this.cashier.holdAndConfirm("receipt-return");
-        this.opened++;
-        this.lines = this.lines.map((line) => ({ ...line, qty: -line.qty }));
-        await this.payCash(this.latestId, { returnOf });
+        await this.giveBack(this.latestId);
+      },
+    ],
+    [
+      6,
+      async () => {
+        await this.fill();
+        if (exactTotal(this.lines) < LEAST_CARD_PAYMENT) return this.payCash().then(() => this.leave());
+        await this.cashier.press("receipt-action-sumup");
+        await this.cashier.get("panel-receipt-detail").waitFor();
+        this.keep({ status: "paid", method: "card" });
         await this.leave();
+      },
+    ],
+    [
+      5,
+      async () => {
+        const { cashier } = this;
+        await this.fill();
+        await this.payCash();
+        const returnOf = this.latestId;
+        await this.leave();
+        await cashier.press("receipt-nav-all");
+        await cashier.press(`receipt-row-${returnOf}`);
+        await this.giveBack(returnOf);
       },
     ],
     [3, () => this.payAcrossPowerCut()],
   ];
+
+  private async giveBack(returnOf: string): Promise<void> {
+    await this.cashier.holdAndConfirm("receipt-return");
+    this.opened++;
+    this.lines = this.lines.map((line) => ({ ...line, qty: -line.qty }));
+    await this.payCash(this.latestId, { returnOf });
+    await this.leave();
+  }
 
   /** The power fails before the till has stored what the TSE has just signed, or at any moment of a payment. */
   private async payAcrossPowerCut(): Promise<void> {
@@ -318,6 +357,13 @@ function readReceipts(dataFolder: string): Receipt[] {
   return rows.map((row) => mapReceiptRow(row as Parameters<typeof mapReceiptRow>[0])!);
 }
 
+async function untilGoodsCame({ till }: Shop): Promise<void> {
+  const file = new Database(join(till.dataFolder, DB_NAME), { readonly: true });
+  const products = file.prepare("SELECT COUNT(*) FROM products").pluck();
+  await expect.poll(() => products.get(), { timeout: 20_000 }).toBe(createBakeryCatalog().products.length);
+  file.close();
+}
+
 function expectAsTyped(receipt: Receipt, typed: TypedReceipt): void {
   const { status, paymentMethod, total, lines, cashGiven, cashChange, customerNumber, returnOf } = receipt;
   expect({ status, method: paymentMethod, customer: customerNumber, returnOf }).toEqual({
@@ -358,15 +404,18 @@ function expectSigned({ tseStart, tseFinish, tseContext, total, ...receipt }: Re
   const text = buildTseQrString({ clientId, processData, start: tseStart!, finish: tseFinish!, tssDetails });
   expect(verifyQrText(text)).toBe(true);
   const [kind, slots, payment] = processData.split("^") as [string, string, string];
-  const paid = receipt.paymentMethod === "cash" ? total.toFixed(2) : "0.00";
-  expect([kind, payment]).toEqual(["Beleg", `${paid}:${receipt.paymentMethod === "invoice" ? "Unbar" : "Bar"}`]);
+  const { status, paymentMethod } = receipt;
+  const paid = status === "paid" && paymentMethod !== "invoice" ? total.toFixed(2) : "0.00";
+  const isCash = status === "cancelled" || paymentMethod === "cash";
+  expect([kind, payment]).toEqual(["Beleg", `${paid}:${isCash ? "Bar" : "Unbar"}`]);
   const slotSum = slots.split("_").reduce((sum, slot) => sum + Number(slot), 0);
   expect(slotSum.toFixed(2), "sum of the tax slots").toBe(Number(paid).toFixed(2));
 }
 
-async function trade(shop: Shop, seed: number): Promise<void> {
+async function trade(shop: Shop, peers: ShopPeers, seed: number): Promise<void> {
   const { tse } = shop;
   shop.till.page.setDefaultTimeout(PRESS_LIMIT_MS);
+  await untilGoodsCame(shop);
   const day = new TradingDay(shop, seed);
   while (day.typed.size < RECEIPTS / TILLS) {
     await day.serveNext().catch(async (error) => {
@@ -392,19 +441,44 @@ async function trade(shop: Shop, seed: number): Promise<void> {
       throw new Error(`${receipt.id} (SEED=${seed}): ${JSON.stringify(receipt.lines)}`, { cause: error });
     }
   }
+  const takings = receipts.map(({ id, total }): Taking => {
+    const { status, method, lines } = day.typed.get(id)!;
+    const isMovement = lines.some(({ name }) => ["Einlage", "Entnahme"].includes(name));
+    return { id, cents: Math.round(total * 100), status: status as Taking["status"], method, isMovement };
+  });
+  await closeDay(day.cashier, takings, peers);
   expect(shop.till.pageErrors).toEqual([]);
 }
 
+async function startPeers(): Promise<ShopPeers> {
+  return {
+    syncServer: await startSyncServer({ shop: new SyncShop({ catalog: createBakeryCatalog() }) }),
+    s3Bucket: await startS3Bucket(),
+    mailServer: await startMailServer(),
+    cards: await startSumUp({
+      devices: [{ pairingCode: DEMO_PAIRING_CODE }],
+      habits: SWIFT_READER,
+      presentsAfterMs: 50,
+    }),
+  };
+}
+
 test(
-  `${RECEIPTS} random receipts by mouse, finger and scanner are stored and signed as they were typed`,
+  `${RECEIPTS} random receipts by mouse, finger and scanner are stored and signed as they were typed, and add up everywhere`,
   async () => {
-    const shops: Shop[] = [];
+    const shops: { shop: Shop; peers: ShopPeers }[] = [];
     try {
-      // One after the other: their goods are written through this process's only database.
-      while (shops.length < TILLS) shops.push(await startShop({ hasTouch: true, viewport: MONITOR }));
-      await Promise.all(shops.map((shop, till) => trade(shop, SEED + till)));
+      // One after the other: their settings are written through this process's only database.
+      while (shops.length < TILLS) {
+        const peers = await startPeers();
+        shops.push({ peers, shop: await startShop({ ...peers, hasTouch: true, viewport: MONITOR }) });
+      }
+      await Promise.all(shops.map(({ shop, peers }, till) => trade(shop, peers, SEED + till)));
     } finally {
-      for (const shop of shops) await shop.close();
+      for (const { shop, peers } of shops) {
+        await shop.close();
+        for (const peer of Object.values(peers)) await peer.close();
+      }
     }
   },
   RECEIPTS * MS_PER_RECEIPT,

@@ -162,7 +162,14 @@ function Actions({ state, onDeposit, onWithdrawal }: ActionsProps) {
 }
 
 function Warnings({ warnings }: Pick<DayClosingState, "warnings">) {
-  return <ErrorText text={warnings.join("\n")} testID="reconciliation-warning" />;
+  if (warnings.length === 0) return null;
+  return (
+    <View style={styles.warnings} testID="reconciliation-warnings">
+      {warnings.map((text) => (
+        <ErrorText key={text} text={text} />
+      ))}
+    </View>
+  );
 }
 
 function Report({ preview, isPreviewLoading, warnings }: DayClosingState) {
@@ -182,6 +189,7 @@ function Report({ preview, isPreviewLoading, warnings }: DayClosingState) {
 
 const styles = StyleSheet.create({
   texts: { gap: 4 },
+  warnings: { gap: 8 },
   actions: { gap: 10 },
   pair: { flexDirection: "row", gap: 8 },
   half: { flex: 1 },
