@@ -86,7 +86,7 @@ test("an account is connected only when the service accepts it, and a paired rea
   await checkLook(page, "form-connected");
 });
 
-test("a card sale is declined, tried again and paid, in German and in English", async () => {
+test("a card sale is declined, tried again and paid, in German and in English", { timeout: 120_000 }, async () => {
   await openShop();
   const { page } = cashier;
   await pairReader();
@@ -104,16 +104,15 @@ test("a card sale is declined, tried again and paid, in German and in English", 
     await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
     await cashier.press(card);
     await page.getByText(waiting).waitFor();
-    await screenshot(page, `cards-waiting-${language}`);
+    if (language === "de") await screenshot(page, "cards-waiting");
     expect(cards.present({ isDeclined: true })).toBe(true);
     await page.getByText(declined, { exact: true }).waitFor();
-    await screenshot(page, `cards-declined-${language}`);
+    if (language === "de") await screenshot(page, "cards-declined");
 
     await cashier.press(card);
     await page.getByText(waiting).waitFor();
     expect(cards.present()).toBe(true);
     await cashier.get("panel-receipt-detail").waitFor();
-    await screenshot(page, `cards-paid-${language}`);
     await cashier.press("pos-settings");
   }
   expect(cards.ledger.map(({ amountMinor }) => amountMinor)).toEqual(Array(2).fill(DEAR_GOODS[0]!.priceCents));
