@@ -34,9 +34,12 @@ export class CustomerDisplayPublishing {
 
   readonly publishChange = (before: PosBodyState): void => {
     const state = this.state.get();
-    if (PUBLISHED_FIELDS.every((field) => state[field] === before[field])) return;
-    this.timer ??= setTimeout(this.publish, PUBLISH_DELAY_MS);
+    if (PUBLISHED_FIELDS.some((field) => state[field] !== before[field])) this.publishSoon();
   };
+
+  publishSoon(): void {
+    this.timer ??= setTimeout(this.publish, PUBLISH_DELAY_MS);
+  }
 
   private readonly publish = (): void => {
     this.timer = undefined;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { publishMainDisplayState } from "../customer-display/service";
 import { requestUiRefresh } from "../i18n/ui-refresh";
 import { receiptWriteArgs } from "../sales/line-operations";
 import { startReceiptCheckout } from "../sales/receipt-lifecycle";
@@ -7,6 +8,11 @@ import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill } from "../sales/testing";
 import { PosController } from "./pos-controller";
 import { isCatalogFogged } from "./side-panels";
+
+vi.mock("../customer-display/service", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  publishMainDisplayState: vi.fn(),
+}));
 
 let pos: PosController;
 
@@ -20,6 +26,11 @@ beforeEach(() => {
     stop();
     vi.unstubAllGlobals();
   };
+});
+
+test("a till that starts takes the customer of before a power cut off the display", async () => {
+  const nobody = { receipt: null, checkout: null, paidReceipt: null };
+  await vi.waitFor(() => expect(publishMainDisplayState).toHaveBeenCalledWith(nobody));
 });
 
 test("after a refresh from outside, the reader's receipt is let go of: the next one is not sent to the reader", async () => {

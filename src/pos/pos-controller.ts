@@ -59,6 +59,8 @@ export class PosController {
       }),
     ];
     this.restore();
+    // After a power cut the display still shows the customer of then.
+    this.display.publishSoon();
     // A check that fails is made up for by the next one.
     const checkReconciliation = () => void refreshReportDue().catch(() => {});
     const timer = setInterval(checkReconciliation, RECONCILIATION_CHECK_MS);
