@@ -6,6 +6,8 @@ import type { WindowSize } from "../../shell/widgets/dialog-layout";
 import { onCatalogFlushed } from "../../sync/service";
 import { computeIdleMarqueeLayout, type IdleMarqueeLayout, refreshIdleMarquee } from "./idle-marquee";
 
+const ENOUGH_PICTURED = 12;
+
 interface Showcase {
   products: readonly ShowcaseProduct[];
   window: WindowSize;
@@ -40,9 +42,12 @@ function arrange(products: readonly ShowcaseProduct[], window: WindowSize): Show
   return { products, window, layout: computeIdleMarqueeLayout(products, window) };
 }
 
+/** "Without butter" and the like have no picture, and tempt nobody. */
 function readProducts(): ShowcaseProduct[] {
   try {
-    return listCustomerDisplayShowcaseProducts();
+    const products = listCustomerDisplayShowcaseProducts();
+    const pictured = products.filter(({ hasImage }) => hasImage);
+    return pictured.length >= ENOUGH_PICTURED ? pictured : products;
   } catch (error) {
     console.warn("[CustomerDisplay] showcase not read:", error);
     return [];
