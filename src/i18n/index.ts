@@ -1,12 +1,8 @@
 export { currencySymbol, decimalSeparator, formatDateTime, formatMoney, formatNumber } from "./format";
 export {
   CUSTOM_LOCALE,
-  DEFAULT_LOCALE,
   getLocale,
-  isCustomLocaleActive,
-  LOCALES,
   type Locale,
-  normalizeLocale,
   refreshCustomLocale,
   setLocale,
   subscribeLocale,

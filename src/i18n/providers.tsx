@@ -1,4 +1,4 @@
-import { type ComponentType, createContext, type ReactNode, use, useEffect, useMemo, useState } from "react";
+import { createContext, type ReactNode, useEffect, useMemo, useState } from "react";
 import { nativeModule } from "../platform/platform";
 import { getLanguage } from "../storage/settings/base-info";
 import { getUiSettings } from "../storage/settings/ui";
@@ -42,14 +42,6 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     [state],
   );
   return <LocaleContext value={value}>{children}</LocaleContext>;
-}
-
-/** For class components that need a second context beside their own. */
-export function withLocale<Props extends Pick<LocaleContextValue, "locale" | "t">>(Component: ComponentType<Props>) {
-  return function Localized(props: Omit<Props, "locale" | "t">) {
-    const { locale, t } = use(LocaleContext);
-    return <Component {...(props as Props)} locale={locale} t={t} />;
-  };
 }
 
 export function ThemeProvider({ children }: { children: ReactNode }) {

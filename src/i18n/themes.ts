@@ -5,9 +5,7 @@ import { type AppTheme, BASE_DARK_THEME, BASE_LIGHT_THEME, isKitColor, type Them
 import { BUILT_IN_THEME_PALETTES } from "./palettes";
 
 export { DEFAULT_THEME_MODE, THEME_MODES, type ThemeMode } from "../storage/settings/ui";
-export { BUILT_IN_THEME_PALETTES, type ThemePalette } from "./palettes";
-
-export const isCustomThemeMode = (mode: unknown): boolean => toThemeMode(mode) === CUSTOM_THEME;
+export { BUILT_IN_THEME_PALETTES } from "./palettes";
 
 export function getAppTheme(mode: unknown = DEFAULT_THEME_MODE): AppTheme {
   const themeMode = toThemeMode(mode);

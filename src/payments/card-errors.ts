@@ -54,5 +54,3 @@ export function paymentError(status: unknown): CardPaymentError {
   const params = { status: toText(status).toLowerCase() || "failed" };
   return new CardPaymentError("checkout.paymentStatus", "Payment status: {{status}}", params);
 }
-
-export const paymentErrorMessage = (status?: unknown): string => paymentError(status).message;

@@ -12,25 +12,12 @@ import { endReceiptTurns } from "./receipt-turns";
 import { checkoutReceiptSolo } from "./solo-checkout";
 import type { SumUpStatus } from "./status";
 
-export { isCheckoutSupersededError } from "../sales/checkout";
 export type { CardCheckoutOptions } from "./attempt";
-export { CheckoutSupersededError } from "./card-errors";
-export { STATUS_POLL_MS } from "./engine";
 export type { CardPaymentResult } from "./payment-result";
-export {
-  type CardPaymentInterruption,
-  cancelSoloCheckoutForUpdate,
-  prepareReceiptForSmoothUpdate,
-  recheckPendingReceipt,
-} from "./pending-payment";
-export {
-  isCheckoutReaderPollSuspended,
-  onCheckoutReaderPollSuspended,
-  resumeCheckoutReaderPoll,
-  suspendCheckoutReaderPoll,
-} from "./reader-poll";
-export { getReaderStatus, type SumUpReaderStatus } from "./readers";
-export type { SumUpIotStatus, SumUpStatus } from "./status";
+export { cancelSoloCheckoutForUpdate, recheckPendingReceipt } from "./pending-payment";
+export { isCheckoutReaderPollSuspended, onCheckoutReaderPollSuspended, resumeCheckoutReaderPoll } from "./reader-poll";
+export { getReaderStatus } from "./readers";
+export type { SumUpStatus } from "./status";
 export { getSumUpTransactionForReceipt, type SumUpTransaction } from "./transaction-store";
 
 /** Takes the receipt's total by card, to the end. */

@@ -49,8 +49,6 @@ const UNPAID = ["FAILED", "CANCELLED", "CANCELED", "REFUNDED"];
 const upper = (status: unknown) => toText(status).toUpperCase();
 export const isPaidStatus = (status: unknown): boolean => PAID.includes(upper(status));
 export const isUnpaidStatus = (status: unknown): boolean => UNPAID.includes(upper(status));
-export const isTerminalSumUpStatus = (status: unknown): boolean => isPaidStatus(status) || isUnpaidStatus(status);
-
 /** The status with which the attempt is stored. */
 export function mapTerminalSumUpStatus(status: unknown): "successful" | "failed" | "cancelled" {
   if (isPaidStatus(status)) return "successful";

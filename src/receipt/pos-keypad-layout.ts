@@ -1,4 +1,3 @@
-export const POS_KEYPAD_COLS = 4;
 export const POS_KEYPAD_ROWS = 4;
 /** Keys are as wide as if there were this many columns. */
 export const POS_KEYPAD_SIZING_COLS = 6;

@@ -3,11 +3,6 @@ import { createRoot } from "react-dom/client";
 import { CustomerDisplayOverlay } from "../customer-display/screens/customer-display-overlay";
 import { LocaleProvider, ThemeProvider } from "../i18n/providers";
 import { initDatabase } from "../storage/database";
-import {
-  closeDatabaseResetDialog,
-  type DatabaseResetDialogState,
-  onDatabaseResetDialogChange,
-} from "../storage/database-reset-dialog";
 import { type DatabaseLayoutCheckResult, verifyDatabaseOnStartup } from "../storage/layout-check";
 import { AboutDialog } from "./about-dialog";
 import { DatabaseResetDialog } from "./database-reset-dialog";
@@ -23,7 +18,7 @@ let hasStarted = false;
 export function App({ layout }: { layout: DatabaseLayoutCheckResult }) {
   const [isAboutOpen, setIsAboutOpen] = useState(false);
   const [isUsable, setIsUsable] = useState(layout.isUsable);
-  const [problem, setProblem] = useState<DatabaseResetDialogState>({ visible: layout.reset, details: layout });
+  const [isProblemShown, setIsProblemShown] = useState(layout.reset);
 
   useEffect(() => {
     const undo = [
@@ -43,7 +38,7 @@ export function App({ layout }: { layout: DatabaseLayoutCheckResult }) {
   }, [isUsable]);
 
   const leaveProblem = () => {
-    closeDatabaseResetDialog();
+    setIsProblemShown(false);
     setIsUsable(true);
   };
   return (
@@ -52,12 +47,12 @@ export function App({ layout }: { layout: DatabaseLayoutCheckResult }) {
         {isUsable && <RootNavigator />}
         <AboutDialog visible={isAboutOpen} onDismiss={closeDemoModeDialog} />
         <DatabaseResetDialog
-          visible={problem.visible}
-          errors={problem.details?.errors ?? null}
+          visible={isProblemShown}
+          errors={layout.errors}
           isResetRequired={!isUsable}
           onDismiss={leaveProblem}
         />
-        {!problem.visible && <CustomerDisplayOverlay />}
+        {!isProblemShown && <CustomerDisplayOverlay />}
       </ThemeProvider>
     </LocaleProvider>
   );

@@ -9,7 +9,7 @@ import { PosDialog } from "./widgets/pos-dialog";
 
 export interface DatabaseResetDialogProps {
   visible: boolean;
-  errors: readonly string[] | null;
+  errors: readonly string[];
   /** The till can't work on what is there: the dialog stays until the reset has succeeded. */
   isResetRequired: boolean;
   onDismiss: () => void;
@@ -46,7 +46,7 @@ export function DatabaseResetDialog({ visible, errors, isResetRequired, onDismis
   };
 
   const canLeave = !isResetting && (!isResetRequired || copy !== "");
-  const problems = errors?.filter(Boolean) ?? [];
+  const problems = errors.filter(Boolean);
   const body = copy ? (
     <View style={styles.body}>
       <Text variant="titleMedium">{t("importExport.resetDatabaseDone")}</Text>

@@ -115,40 +115,8 @@ export const dispatchPrinterConfig = (fields: Given<Pick<PrinterState, "ip" | "p
       configured: Boolean,
     }),
   );
-export const dispatchPrinterPhase = (phase: Maybe<PrinterState["phase"]>) =>
-  change("printer", "setPrinterPhase", { phase: phase ?? "idle" });
-export const dispatchPrinterConnected = (flag: unknown) =>
-  change("printer", "setPrinterConnected", { connected: Boolean(flag) });
-export const dispatchPrinterOnline = (flag: unknown) =>
-  change("printer", "setPrinterOnline", { online: Boolean(flag) });
-export const dispatchPrinterError = (text: Maybe<string>) =>
-  change("printer", "setPrinterError", { lastError: text ?? null });
-export const dispatchPrinterLastOkAt = (time: Maybe<number>) =>
-  change("printer", "setPrinterLastOkAt", { lastOkAt: time ?? null });
-export const dispatchPrinterCoverOpen = (flag: unknown) =>
-  change("printer", "setPrinterCoverOpen", { coverOpen: Boolean(flag) });
 export const dispatchPrinterPaper = (paper: Maybe<PrinterState["paper"]>) =>
   change("printer", "setPrinterPaper", { paper: paper ?? "ok" });
-export const dispatchPrinterDrawerOpen = (flag: unknown) =>
-  change("printer", "setPrinterDrawerOpen", { drawerOpen: Boolean(flag) });
-export const dispatchPrinterBattery = (
-  fields: Maybe<{ battery?: PrinterState["battery"]; level?: PrinterState["batteryLevel"] }>,
-) =>
-  change(
-    "printer",
-    "setPrinterBattery",
-    withoutUndefined<Partial<PrinterState>>({ battery: fields?.battery, batteryLevel: fields?.level }),
-  );
-export const dispatchPrinterInfo = (
-  fields: Given<Pick<PrinterState, "productName" | "serial" | "admin" | "location">>,
-) =>
-  change(
-    "printer",
-    "setPrinterInfo",
-    convertGiven<PrinterState>(fields, { productName: orEmpty, serial: orEmpty, admin: orEmpty, location: orEmpty }),
-  );
-export const dispatchPrinterRawStatus = (status: unknown) =>
-  change("printer", "setPrinterRawStatus", { rawStatus: toNumber(status) });
 export const dispatchZplPrintersStatus = (statuses: Maybe<PrinterState["zplPrinters"]>) =>
   change("printer", "setZplPrintersStatus", { zplPrinters: Array.isArray(statuses) ? statuses : [] });
 

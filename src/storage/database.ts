@@ -1,14 +1,13 @@
 import { getPlatform } from "../platform/platform";
 import type { DatabaseConnection } from "../platform/sqlite";
-import { createCatalogSchema, createSalesSchema, createSchema, recreateCatalogSchema } from "./schema";
+import { createSchema, recreateCatalogSchema } from "./schema";
 import { DB_NAME } from "./schema-layout";
 import { invalidateSettingsCache } from "./settings-cache";
 import { wrapDatabaseForSqlLogging } from "./sql-log";
 import { runTransactionOn } from "./transaction";
 
-export { createDatabaseLockedError, DATABASE_LOCKED_CODE, isDatabaseLockedError } from "./database-locked-error";
+export { isDatabaseLockedError } from "./database-locked-error";
 export { DB_NAME, ROOT_CATEGORY_PARENT_ID, ROOT_PRODUCT_CATEGORY_ID } from "./schema-layout";
-export { CURRENT_DB_VERSION } from "./schema-upgrades";
 
 let connection: DatabaseConnection | null = null;
 /** The connection whose schema is complete. */
@@ -54,14 +53,6 @@ export function invalidateSchemaInit(): void {
 /** All statements of `run` or none. `run` must not wait for anything; nested calls join the outer transaction. */
 export function runInTransaction<Result>(run: () => Result): Result {
   return runTransactionOn(initDatabase(), run);
-}
-
-export function createCatalogTables(on: DatabaseConnection = getDatabase()): void {
-  createCatalogSchema(on);
-}
-
-export function createSalesTables(on: DatabaseConnection = getDatabase()): void {
-  createSalesSchema(on);
 }
 
 /** Empties the catalog: every picture, product and category is gone afterwards. */

@@ -119,8 +119,6 @@ export const SYNC_KEYS = {
 } as const;
 
 export const DB_VERSION_SETTING_KEY = "dbversion";
-export const DB_KEYS = { version: DB_VERSION_SETTING_KEY } as const;
-
 /** Their values never reach a log. */
 export const SECRET_SETTING_KEYS: ReadonlySet<string> = new Set([
   ADMIN_KEYS.adminPin,

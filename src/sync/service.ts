@@ -3,7 +3,6 @@ import { type ClearResult, type SyncStartOptions, syncEngine } from "./engine";
 import { initWorker } from "./init-worker";
 import { orderWorker } from "./order-worker";
 import { imageViewport, type VisibleItem } from "./picture-viewport";
-import { getAggregateStatus, type SyncStatus } from "./status";
 import type { PassResult } from "./worker";
 
 export { eventsClient } from "./events-client";
@@ -18,15 +17,7 @@ export {
   type SseConnectedPayload,
   sendCustomerDisplayCommand,
 } from "./server-api";
-export {
-  notifyCatalogChanged,
-  notifyStatusListeners,
-  onCatalogFlushed,
-  onCatalogSynced,
-  onSyncUnauthorized,
-  type SyncStatus,
-  type SyncUnauthorizedEvent,
-} from "./status";
+export { onCatalogFlushed, onSyncUnauthorized, type SyncStatus } from "./status";
 
 /** Answers whether sync runs; it may have to find out first whose shop the server serves. */
 export function startSyncService(): boolean {
@@ -59,10 +50,6 @@ export function requestOrderSync(): Promise<PassResult> {
 
 export function clearCatalog(): Promise<ClearResult> {
   return syncEngine.clearCatalog();
-}
-
-export function getSyncStatus(): SyncStatus {
-  return getAggregateStatus();
 }
 
 /** The tiles in sight: their pictures are downloaded first. */

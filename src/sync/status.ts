@@ -193,8 +193,6 @@ const catalogSynced = createListenerSet<void>((error) => console.error("[Kolvani
 const catalogFlushed = createListenerSet<void>((error) => console.error("[KolvaniSync] catalog listener:", error));
 const unauthorized = createListenerSet<SyncUnauthorizedEvent>();
 
-/** Both run after each change of the catalog; these before those of `onCatalogFlushed`. */
-export const onCatalogSynced = (listener: Listener<void>): (() => void) => catalogSynced.add(listener);
 export const onCatalogFlushed = (listener: Listener<void>): (() => void) => catalogFlushed.add(listener);
 /** For answers that say that the till's token is no longer valid. */
 export const onSyncUnauthorized = (listener: Listener<SyncUnauthorizedEvent>): (() => void) =>

@@ -32,7 +32,7 @@ import {
   waitForPresentSerial,
 } from "./tse-serial";
 
-export { notifyReceiptTseDataChange, onReceiptTseDataChange, type ReceiptTseDataChange } from "./receipt-data-change";
+export { notifyReceiptTseDataChange, onReceiptTseDataChange } from "./receipt-data-change";
 
 /** How long a customer waits for the signature. The TSE may answer later: the receipt gets its signature then. */
 const SALE_WAIT_MS = 5_000;
@@ -268,5 +268,3 @@ function isCompleted({ status }: Pick<Receipt, "status">): boolean {
 export function isPaidMissingTseFinish(receipt: Pick<Receipt, "status" | "tseFinish"> | null | undefined): boolean {
   return Boolean(receipt && isCompleted(receipt) && !receipt.tseFinish);
 }
-
-export { isPaidMissingTseFinish as isMissingTseFinish };

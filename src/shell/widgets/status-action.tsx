@@ -8,8 +8,6 @@ import { PosAppBarAction } from "./pos-app-bar-action";
 import { PosDialog } from "./pos-dialog";
 import { buildTwoColumnDialogBodies } from "./pos-dialog-two-column-body";
 
-export { STATUS_WARNING_COLOR } from "../../i18n/palettes";
-
 const REREAD_MS = 1000;
 /** So that the grace has passed for certain when the icon is drawn again. */
 const GRACE_MARGIN_MS = 50;

@@ -1,4 +1,4 @@
-import { errorMessage, isRecord, type JsonRecord, toRecord, toText } from "../../platform/values";
+import { isRecord, type JsonRecord, toRecord, toText } from "../../platform/values";
 import type { TseArchive } from "../archive-reader";
 import { readArchive } from "../archive-thread";
 import { RECEIPT_PROCESS_TYPE, type TransactionData } from "../epson/epson-transactions";
@@ -70,24 +70,6 @@ export function normalizeOpenTransactions(body: unknown): OpenTseTransaction[] {
 
 export async function fetchOpenTransactions(connection: CloudConnection): Promise<OpenTseTransaction[]> {
   return normalizeOpenTransactions(await read(connection, "/transactions", "Failed to list open transactions"));
-}
-
-export async function fetchTseStatus(connection: CloudConnection) {
-  const details = await fetchTssDetails(connection);
-  const listing = await fetchOpenTransactions(connection).then(
-    (openTransactions) => ({ openTransactions, openTransactionsError: "" }),
-    (error) => ({
-      openTransactions: [],
-      openTransactionsError: errorMessage(error, "Failed to list open transactions."),
-    }),
-  );
-  const info = await fetchTseInfo(connection).catch(() => ({
-    maxNumberClients: "",
-    maxNumberTransactions: "",
-    currentNumberOfTransactions: "",
-    registeredClients: "",
-  }));
-  return { ...details, ...info, ...listing };
 }
 
 export async function exportCloudTseTar(connection: CloudConnection): Promise<TseArchive> {
