@@ -21,12 +21,7 @@ export function App({ layout }: { layout: DatabaseLayoutCheckResult }) {
   const [isProblemShown, setIsProblemShown] = useState(layout.reset);
 
   useEffect(() => {
-    const undo = [
-      onDemoModeDialogChange(setIsAboutOpen),
-      onDatabaseResetDialogChange(setProblem),
-      keepScreenAwake(),
-      dropStrayClicks(),
-    ];
+    const undo = [onDemoModeDialogChange(setIsAboutOpen), keepScreenAwake(), dropStrayClicks()];
     return () => {
       for (const step of undo) step();
     };
