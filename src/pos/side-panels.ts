@@ -11,6 +11,8 @@ import { LentAction } from "./tiles/panel-actions";
 export class SidePanels {
   readonly back = new LentAction();
   readonly print = new LentAction();
+  /** A second press would print the report twice. */
+  private isPrintingReport = false;
 
   constructor(private readonly state: PosState) {}
 
@@ -70,11 +72,13 @@ export class SidePanels {
 
   readonly printReport = async (): Promise<void> => {
     const { reconReportImage } = this.state.get();
-    if (!reconReportImage?.dataUrl) return;
+    if (!reconReportImage?.dataUrl || this.isPrintingReport) return;
+    this.isPrintingReport = true;
     await printWithMessages(
       () => printBitmap(reconReportImage),
       (text) => this.state.showMessage(text),
     );
+    this.isPrintingReport = false;
   };
 }
 
