@@ -30,6 +30,9 @@ test("the dialogs of the app bar follow their devices and services", async () =>
   await printing.getByText("Offen").waitFor();
   printer.unit.change({ isCoverOpen: true });
   await printing.getByText("Deckel offen").waitFor();
+  await printer.close();
+  await page.getByTestId("printer-status-refresh").click();
+  await printing.getByText("Deckel offen").waitFor({ state: "detached" });
   await close(printing);
 
   const sync = await open("pos-sync-status");

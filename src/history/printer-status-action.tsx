@@ -110,9 +110,20 @@ function Connection({ status }: { status: PrinterState }) {
   );
 }
 
-function Condition({ status: { coverOpen, paper, drawerOpen } }: { status: PrinterState }) {
+function Condition({ status: { connected, coverOpen, paper, drawerOpen } }: { status: PrinterState }) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
+  if (!connected) {
+    // What it said last, or never said, would send the cashier looking in the wrong place.
+    return (
+      <StatusColumn title={t("printerStatus.statusTitle")}>
+        {["cover", "paper", "drawer"].map((name) => (
+          <StatusLine key={name} label={t(`printerStatus.${name}`)} value="—" />
+        ))}
+        <PrinterTse />
+      </StatusColumn>
+    );
+  }
   const paperStates = {
     ok: { key: "printerStatus.paperOk", color: undefined },
     near_end: { key: "printerStatus.paperNearEnd", color: STATUS_WARNING_COLOR },
