@@ -1,5 +1,6 @@
 import { getPrinterSettings } from "../../storage/settings/printer";
 
+/** With the shop's full name and address, as the law (KassenSichV, § 6) asks of every receipt. */
 export const DEFAULT_RECEIPT_TEMPLATE = `<C><H2>$receipt_heading$</H2><BR>
 </C>$return_note$<BR>
 <L>$customer_no_line$</L><R>$currency$  St <BR></R>
@@ -18,6 +19,7 @@ $tax_total_row$<BR>
 <BR>
 $receipt_no_label$ $receipt_no$<BR>
 $date_label$ $date$ $time$<BR>
+$customer$<BR>
 $branch_label$ $location$<BR>
 $address$, $zip$ $city$<BR>
 $taxId$<BR>

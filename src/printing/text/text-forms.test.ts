@@ -49,7 +49,8 @@ test("a cash receipt in the columns of the default template", () => {
     line({ name: "Ku\u0308rbiskernbrötchen mit besonders viel Salz", qty: 0.5, taxRate: 19, rebatePct: 10 }),
     line({ name: " ", qty: -1, price: 0.25 }),
   ];
-  const baseInfo = { locationName: "Laden Mitte", address: "Hauptstr. 1", zip: "10115", city: "Berlin" };
+  const place = { address: "Hauptstr. 1", zip: "10115", city: "Berlin" };
+  const baseInfo = { company: "Laden GmbH", locationName: "Laden Mitte", ...place };
   const text = buildReceiptText(receipt({ lines, customerNumber: "K-7", tseError: "x".repeat(50) }), { baseInfo });
   expect(text.split("\n")).toEqual([
     "                   KASSENBON",
@@ -73,6 +74,7 @@ test("a cash receipt in the columns of the default template", () => {
     "",
     "Bon# R-00042",
     "Datum: 20.07.2026 13:05",
+    "Laden GmbH",
     "Filiale: Laden Mitte",
     "Hauptstr. 1, 10115 Berlin",
     "",
