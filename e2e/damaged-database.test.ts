@@ -92,3 +92,25 @@ test("foreign rows are reported, and the shop sells on", async () => {
   await till.page.getByTestId("pos-settings").click();
   expect(listCopies("kopie")).toEqual([]);
 });
+
+test("in the browser build, a reset hands over a copy of the data first", async () => {
+  till = await startTill({ build: "browser" });
+  const { page } = till;
+  const openCompany = async () => {
+    await page.getByTestId("settings-section-baseinfo").click();
+    return page.getByTestId("base-info-company");
+  };
+  await page.getByTestId("pos-settings").click();
+  await (await openCompany()).fill("Laden Nord");
+  await page.getByTestId("base-info-save").click();
+  await page.getByTestId("settings-section-importexport").click();
+  await page.getByTestId("database-reset").click();
+  const downloading = page.waitForEvent("download");
+  await page.getByTestId("database-reset-confirm").click();
+  const copy = join(folder, "orvane-download.db");
+  await (await downloading).saveAs(copy);
+  const kept = new Database(copy, { readonly: true });
+  expect(kept.prepare("SELECT value FROM settings WHERE key = 'company'").get()).toEqual({ value: "Laden Nord" });
+  kept.close();
+  await expect.poll(async () => (await openCompany()).inputValue()).toBe("");
+});
