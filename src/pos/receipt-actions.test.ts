@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { receiptWriteArgs } from "../sales/line-operations";
-import { parkReceipt, startReceiptCheckout } from "../sales/receipt-lifecycle";
+import { parkReceipt, reopenReceiptFromCheckout, startReceiptCheckout } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill } from "../sales/testing";
@@ -133,4 +133,17 @@ test("goods come back and cash moves only while nothing is being sold, and the s
   expect(state.get().viewedReceipt).toMatchObject({ total: -8, cashChange: 8, returnOf: sold.id });
   receipts.startReturn(sold);
   expect(state.get()).toMatchObject({ activeReceipt: null, snackbar: "Es ist nichts mehr zu retournieren." });
+});
+
+test("a card payment that comes to nothing in the background doesn't take the sale from the cashier's hands", () => {
+  const unpaid = openReceiptWith({ price: 8 });
+  startReceiptCheckout(receiptWriteArgs(unpaid));
+  receipts.addCustomLine({ name: "Brot", price: 2, qty: 1, rebatePct: 0, taxRate: 7 });
+  receipts.takeUpdated(reopenReceiptFromCheckout(unpaid.id));
+  receipts.addCustomLine({ name: "Brezel", price: 1, qty: 1, rebatePct: 0, taxRate: 7 });
+  expect(state.get()).toMatchObject({ activeReceipt: { total: 3 }, parkedCount: 1 });
+  expect([getReceipt(state.get().activeReceipt!.id)?.status, getReceipt(unpaid.id)?.status]).toEqual([
+    "open",
+    "parked",
+  ]);
 });

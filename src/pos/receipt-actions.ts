@@ -22,6 +22,7 @@ import { isReceiptInCheckout } from "../sales/running-checkouts";
 import { getSalesServices } from "../sales/services";
 import type { CashMovementKind, CatalogProductItem, Receipt, ReceiptLine, SyncOrder } from "../sales/types";
 import { playErrorSound } from "../shell/widgets/error-sound";
+import { runInTransaction } from "../storage/database";
 import { holdDatabase } from "../storage/database-replaced";
 import { isTseBound } from "../tse/service";
 import type { CheckoutRuns } from "./checkout-runs";
@@ -194,8 +195,20 @@ export class ReceiptActions {
       else this.state.set({ lastReceiptId: receipt.id, parkedCount });
     } else if (receipt.status === "open" && (isActive || !activeReceipt)) {
       this.state.set({ panel: { name: "none" }, activeReceipt: receipt, parkedCount });
-    } else this.state.set({ parkedCount });
+    } else {
+      if (receipt.status === "open" && activeReceipt) this.keepSelling(activeReceipt, receipt);
+      this.state.set({ parkedCount });
+    }
   };
+
+  /** A card payment that came to nothing has opened its receipt, and parked the one that is being sold by now. */
+  private keepSelling({ id }: Receipt, reopened: Receipt): void {
+    if (getReceipt(id)?.status !== "parked") return;
+    runInTransaction(() => {
+      parkReceipt(receiptWriteArgs(reopened));
+      unparkReceipt(id);
+    });
+  }
 
   /** An order that is a receipt already is never made into a second one. */
   readonly openOrder = (found: SyncOrder | Receipt): void => {
