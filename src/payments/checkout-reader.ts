@@ -4,7 +4,7 @@ import { SumUpHttpError } from "./card-service";
 import { describePairing } from "./credential-checks";
 import { sumUpEngine } from "./engine";
 import { isReaderCheckoutActive, isReaderOffline, isReaderUsableForCheckout } from "./reader-states";
-import { getReaderStatus, type SumUpReaderStatus, terminateCheckout } from "./readers";
+import { getReader, getReaderStatus, type SumUpReaderStatus, terminateCheckout } from "./readers";
 import { isUnsettled } from "./settlement";
 import { publishReaderSnapshot } from "./status";
 import { listPendingSumUpTransactionsForReader } from "./transaction-store";
@@ -56,14 +56,19 @@ export async function findReaderForCheckout(
   }
   const live = await readLiveStatus(readerId, signal);
   if (!isReady()) {
-    refuse(
-      "checkout.readerStatusUnusable",
-      'Reader "{{readerName}}" is {{status}} — choose a paired reader in Settings → SumUp',
-      {
-        readerName: status.readerName || readerId,
-        status: describePairing(status.readers.find(({ id }) => id === readerId)?.status || "unknown"),
-      },
-    );
+    // Right after the start, the list may still be on its way.
+    const reader = await getReader(readerId).catch(() => null);
+    throwIfSuperseded(signal);
+    if (!isReaderUsableForCheckout(reader)) {
+      refuse(
+        "checkout.readerStatusUnusable",
+        'Reader "{{readerName}}" is {{status}} — choose a paired reader in Settings → SumUp',
+        {
+          readerName: status.readerName || reader?.name || readerId,
+          status: describePairing(reader?.status || "unknown"),
+        },
+      );
+    }
   }
   if (isReaderOffline(live)) throw readerOffline();
   if (isReaderCheckoutActive(live)) {

@@ -7,7 +7,7 @@ import { openReceiptWith, resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
 import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
 import { beginAttempt } from "./attempt";
-import { cancelSoloCheckoutForUpdate, checkoutReceipt, recheckPendingReceipt } from "./service";
+import { cancelSoloCheckoutForUpdate, checkoutReceipt, recheckPendingReceipt, restartSumUpService } from "./service";
 import {
   getSumUpTransactionForReceipt,
   listSumUpTransactionsForReceipt,
@@ -59,6 +59,14 @@ test.each([
   expect(shop.cards.ledger).toMatchObject([{ description: receipt.id, amountMinor: 1234 }]);
   expect(getSumUpTransactionForReceipt(receipt.id)).toMatchObject({ cardLast4: "4242", entryMode: "CONTACTLESS" });
   expect([...new Set(texts)].slice(0, 3)).toEqual(progress);
+});
+
+test("the first sale after a start doesn't wait for the list of readers", async () => {
+  shop.cards.setFaults({ delayMs: 30 });
+  restartSumUpService();
+  const payment = checkoutReceipt(openReceiptWith({}));
+  await tap();
+  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
 });
 
 test("keys appear in no log line", async () => {
