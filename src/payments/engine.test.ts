@@ -35,6 +35,15 @@ test("the only reader is the active one, and its state is told as it is", async 
   expect(phase()).toBe("offline");
 });
 
+test("a reader that waits for its confirmation is told in the till's language", async () => {
+  await shop.close();
+  shop = await openCardShop({ devices: [{ pairingCode: "ABCD1234", confirmsMs: 60_000 }] });
+  expect(sumUpEngine.getStatus()).toMatchObject({
+    phase: "error",
+    lastError: expect.stringContaining("Terminal „Theke“ ist noch nicht am Gerät bestätigt"),
+  });
+});
+
 test("questions during a refresh lead to one more", async () => {
   shop.cards.setFaults({ delayMs: 20 });
   shop.cards.requests.length = 0;

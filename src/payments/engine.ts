@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { errorMessage, toNumberOrNull, trimmedText } from "../platform/values";
 import { runtimeSingleton } from "../storage/runtime-singleton";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
@@ -9,6 +10,7 @@ import {
   setSumUpReaderId,
 } from "../storage/settings/sumup";
 import { type IsCurrent, SingleRun } from "../storage/single-run";
+import { describePairing } from "./credential-checks";
 import { getMerchantSdkStatus, isMerchantSdkNativeAvailable, loginMerchantSdk } from "./lite/merchant-sdk";
 import { isReaderUsableForCheckout, pickActiveReader } from "./reader-states";
 import { getReaderStatus, listReaders, type SumUpReader } from "./readers";
@@ -147,7 +149,9 @@ export class SumUpEngine {
       publish({ ...NO_LITE_READER, lastError });
       return { ok: false, reason };
     };
-    if (!isMerchantSdkNativeAvailable()) return fail("native-unavailable", "Lite/Air native module is unavailable");
+    if (!isMerchantSdkNativeAvailable()) {
+      return fail("native-unavailable", t("checkout.liteNativeUnavailable", "Lite/Air native module is unavailable"));
+    }
     try {
       const affiliateKey = getSumUpSettings().affiliateKey.trim();
       let status = await getMerchantSdkStatus();
@@ -157,7 +161,9 @@ export class SumUpEngine {
       if (!status.loggedIn) {
         return fail(
           "not-logged-in",
-          affiliateKey ? "SumUp SDK is not logged in" : "Affiliate key is required for Lite/Air",
+          affiliateKey
+            ? t("sumup.sdkLoggedOut", "SDK not logged in")
+            : t("sumup.liteAffiliateRequired", "Affiliate key is required for Lite/Air"),
         );
       }
       const connected = Boolean(status.cardReaderConnected);
@@ -204,8 +210,12 @@ async function readSolo(
   if (readerId !== storedId) setSumUpReaderId(readerId);
   const known = { readers, readerId, readerName: reader.name ?? "", readerModel: reader.device?.model ?? "" };
   if (!isReaderUsableForCheckout(reader)) {
-    const trouble = `Reader "${reader.name || readerId}" is ${reader.status || "not ready"}`;
-    publish({ ...known, ...none, lastError: `${trouble} — pair the device or choose another reader` });
+    const lastError = t(
+      "checkout.readerStatusUnusable",
+      'Reader "{{readerName}}" is {{status}} — choose a paired reader in Settings → SumUp',
+      { readerName: reader.name || readerId, status: describePairing(reader.status || "unknown") },
+    );
+    publish({ ...known, ...none, lastError });
     return { ok: true, readerId, notReady: true };
   }
   try {
@@ -239,7 +249,7 @@ function describeLiteReader(
       connection_type: "btle",
     },
     lastOkAt: connected ? Date.now() : null,
-    lastError: connected ? null : "No BLE reader connected",
+    lastError: connected ? null : t("sumup.readerDisconnected", "No reader connected"),
   };
 }
 
