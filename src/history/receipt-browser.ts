@@ -4,6 +4,7 @@ import { printReceipt } from "../printing/service";
 import { getReceipt } from "../sales/receipt-queries";
 import { attachReturnMeta } from "../sales/returns";
 import type { Receipt, ReceiptReturnMeta } from "../sales/types";
+import { holdDatabase } from "../storage/database-replaced";
 import { StateHolder } from "../storage/state-holder";
 import type { ReceiptTseDataChange } from "../tse/receipt-data-change";
 import {
@@ -89,9 +90,11 @@ export class ReceiptBrowser extends StateHolder<BrowserState> {
       this.setState({ recheckedId: id, ...(isShown && selectionOf(other)) });
       onReceiptUpdated(other);
     };
+    const releaseDatabase = holdDatabase();
     await recheckPendingReceipt(id, { onReceiptSwitch }).catch((error) =>
       console.warn(`[Receipts] Card payment of ${id} not settled:`, error),
     );
+    releaseDatabase();
     this.showStored(id, { recheckedId: null }, onReceiptUpdated);
   };
 
