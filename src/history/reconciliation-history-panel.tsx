@@ -53,13 +53,13 @@ export function ReconciliationHistoryPanel(props: ReconciliationHistoryPanelProp
       controls={
         <>
           <LookbackChip
-            label={t("recon.minusMonths", "-{{count}} Month", { count: Math.max(1, months) })}
+            label={t(months > 1 ? "recon.minusMonthsPlural" : "recon.minusMonths", { count: Math.max(1, months) })}
             isActive={months > 0}
             onPress={() => look({ months: months + 1 })}
             testID="lookback-months"
           />
           <LookbackChip
-            label={t("recon.minusYears", "-{{count}} Year", { count: Math.max(1, years) })}
+            label={t(years > 1 ? "recon.minusYearsPlural" : "recon.minusYears", { count: Math.max(1, years) })}
             isActive={years > 0}
             onPress={() => look({ years: years + 1 })}
             testID="lookback-years"

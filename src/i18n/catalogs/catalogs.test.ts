@@ -39,6 +39,8 @@ const ADDED_KEYS = [
   "email.failures.",
   "email.databaseTooLarge",
   "email.archiveLeftOut",
+  "recon.minusMonthsPlural",
+  "recon.minusYearsPlural",
   "recon.closedWithoutPreview",
   "recon.reportMailFailed",
   "recon.backupMailFailed",
