@@ -2,6 +2,7 @@ import { nativeModule } from "../../platform/platform";
 import { toText, trimmedText } from "../../platform/values";
 import type { ZplBleDevice, ZplPrinterModule, ZplTransactResult, ZplUsbDevice } from "../../platform/zpl-printer";
 import { bytesToBase64, utf8ToBytes } from "../../storage/bytes";
+import { toReachableHost } from "../../storage/settings/values";
 import { DEFAULT_ZPL_TCP_PORT, ZEBRA_USB_VENDOR_ID, type ZplPrinterConfig } from "../../storage/settings/zpl-printer";
 import { callDevice } from "../device-failure";
 
@@ -30,7 +31,7 @@ export function transactZplPrinter(
     const exchange = [encodePayloadToBase64(payload), expectResponse, timeoutMs] as const;
     const transport = toText(printer.transport).toLowerCase() || "ble";
     if (transport === "tcp") {
-      const host = trimmedText(printer.host);
+      const host = toReachableHost(toText(printer.host));
       if (!host) throw new Error("TCP host is not configured");
       return module.transactTcp(host, Number(printer.port) || DEFAULT_ZPL_TCP_PORT, ...exchange);
     }

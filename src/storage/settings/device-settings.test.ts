@@ -102,6 +102,12 @@ describe("receipt printers", () => {
     expect(tags).toEqual(["printer", "printer", "printer"]);
   });
 
+  it("are reached at the address that was meant, and keep it as it was typed", () => {
+    savePrinterSettings({ printers: asPrinters([{ ...NETWORK, ip: "192.168.001.010" }]) });
+    expect(getPrinterSettings()).toMatchObject({ printerip: "192.168.1.10", printers: [{ ip: "192.168.001.010" }] });
+    expect(getTsePrinterHost()).toBe("192.168.1.10");
+  });
+
   it("replaces the list when an address is saved alone, not for a transport, name or template", () => {
     savePrinterSettings({ printers: asPrinters([BLE]) });
     savePrinterSettings({ printertransport: " USB ", printerblename: "x", receiptTemplate: "<b>" });

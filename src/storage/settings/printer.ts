@@ -13,7 +13,7 @@ import {
   normalizePrinterTransport,
   toUsbTarget,
 } from "./epson-printer";
-import { type Given, isBlank, toTrimmedText } from "./values";
+import { type Given, isBlank, toReachableHost, toTrimmedText } from "./values";
 
 export * from "./epson-printer";
 export * from "./zpl-printer";
@@ -134,7 +134,7 @@ function describeReceiptPrinter(printer: EpsonPrinterConfig): ReceiptPrinterFiel
   const { transport } = printer;
   return {
     printertransport: transport,
-    printerip: transport === "network" ? printer.ip : "",
+    printerip: transport === "network" ? toReachableHost(printer.ip) : "",
     printerbletarget: transport === "ble" ? printer.bleTarget : "",
     printerusbtarget: transport === "usb" ? toUsbTarget(printer.usbTarget) : "",
     printerblename: printer.bleName || printer.name,

@@ -1,7 +1,7 @@
 import { getDeployment } from "../../platform/deployment";
 import { getSetting, saveSettings, TSE_KEYS } from "../settings-store";
 import { type EpsonPrinterConfig, getPrinterSettings, type PrinterSettings, toUsbTarget } from "./printer";
-import { type Given, isBlank, toFlagText, toTrimmedText } from "./values";
+import { type Given, isBlank, toFlagText, toReachableHost, toTrimmedText } from "./values";
 
 export const DEFAULT_EPSON_TSE_PORT = "8009";
 
@@ -142,7 +142,7 @@ export function getActiveTseType(
 }
 
 export function toTseHost(printer: EpsonPrinterConfig): string {
-  return printer.transport === "usb" ? toUsbTarget(printer.usbTarget) : printer.ip.trim();
+  return printer.transport === "usb" ? toUsbTarget(printer.usbTarget) : toReachableHost(printer.ip);
 }
 
 function normalizeTseMode(value: string | null): TseMode {

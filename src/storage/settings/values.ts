@@ -14,3 +14,9 @@ export function toTrimmedText(value: string | null | undefined): string | undefi
 export function isBlank(value: string | null | undefined): boolean {
   return !value?.trim();
 }
+
+/** A part of an IPv4 address that begins with 0 counts as octal: 192.168.1.010 would lead to the device 8, not 10. */
+export function toReachableHost(host: string): string {
+  const text = host.trim();
+  return /^\d+(\.\d+){3}$/.test(text) ? text.split(".").map(Number).join(".") : text;
+}
