@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DatabaseConnection } from "../../src/platform/sqlite";
 import { createSchema } from "../../src/storage/schema";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
+import { createDatabaseBackup } from "../modules/database-backup";
 import { createDatabaseCopies } from "./copies";
 import { replaceDatabaseFile } from "./database-files";
 import { createFileEngine } from "./sqlite-engine";
@@ -150,4 +151,12 @@ test("the live database comes back when the other one doesn't open, and stays wh
   expect(() => replaceDatabaseFile(folder, "orvane.db")).toThrow(/not a database/);
   expect(readCompany(join(folder, "orvane.db"))).toBe("Laden");
   live = createFileEngine(folder).open("orvane.db");
+});
+
+test("a till that starts removes what an interrupted import or mail left, and nothing else", () => {
+  const left = ["orvane-import.db", "orvane-import.db-wal", "orvane-import.db.gz", "orvane-backup-slim.db"];
+  for (const name of left) writeFileSync(join(folder, name), "Passwort");
+  const before = readdirSync(folder);
+  createDatabaseBackup(folder);
+  expect(before.filter((name) => !existsSync(join(folder, name)))).toEqual(left.toSorted());
 });

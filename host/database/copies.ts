@@ -18,11 +18,10 @@ import { DB_NAME } from "../../src/storage/schema-layout";
 import { NO_CURSORS } from "../../src/storage/settings/sync-bookkeeping";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
 import { reserveInDownloads } from "../modules/downloads";
-import { makeSingleFile, removeDatabaseFile, toImportName } from "./database-files";
+import { makeSingleFile, removeDatabaseFile, SLIM_NAME, toImportName } from "./database-files";
 import { createFileEngine } from "./sqlite-engine";
 
 const EXPORT_NAME = "orvane-backup.db";
-const SLIM_NAME = "orvane-backup-slim.db";
 const GZIP_MARK = Buffer.from([0x1f, 0x8b]);
 const SQLITE_MARK = Buffer.from("SQLite format 3\0");
 /** Every version of the till has them, and hardly any other program. */

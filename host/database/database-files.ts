@@ -15,10 +15,14 @@ import Database from "better-sqlite3";
 import { createCodedError } from "../../src/platform/channel/codec";
 import { CHANNEL_ERRORS } from "../../src/platform/channel/errors";
 import type { SqliteDatabase } from "../../src/platform/channel/statements";
+import { DB_NAME } from "../../src/storage/schema-layout";
 import { openSqliteFile } from "./sqlite-engine";
 
 /** The file and what its last writer may have left beside it. Without its log, a database lacks the latest sales. */
 const PARTS = ["", "-wal", "-shm"];
+
+/** The copy that goes by mail. */
+export const SLIM_NAME = "orvane-backup-slim.db";
 
 /** Left beside a database that was in use, so that its loss is told from a first start. */
 const usedMark = (path: string) => `${path}.used`;
@@ -116,6 +120,12 @@ export function makeSingleFile(path: string): void {
 
 export function removeDatabaseFile(path: string): void {
   for (const part of [...PARTS, "-journal"]) rmSync(path + part, { force: true });
+}
+
+/** What a till left that ended during an import or a mail: it takes room and holds passwords. */
+export function removeUnfinishedCopies(folder: string): void {
+  const staged = join(folder, toImportName(DB_NAME));
+  for (const path of [staged, `${staged}.gz`, join(folder, SLIM_NAME)]) removeDatabaseFile(path);
 }
 
 function findFreePath(folder: string, name: string, word: string): string {

@@ -6,9 +6,11 @@ import type { DatabaseBackupHost } from "../../src/platform/database-backup";
 import { runExclusively } from "../../src/storage/run-exclusively";
 import { DB_NAME } from "../../src/storage/schema-layout";
 import type { CopyJob, CopyOutcome } from "../database/copies-thread";
-import { toImportName } from "../database/database-files";
+import { removeDatabaseFile, removeUnfinishedCopies, toImportName } from "../database/database-files";
 
 export function createDatabaseBackup(dataFolder: string) {
+  removeUnfinishedCopies(dataFolder);
+
   /** In a thread that ends with its work: the host serves printers and card readers meanwhile. */
   async function runJob<Result>(method: CopyJob["method"], ...args: unknown[]): Promise<Result> {
     const workerData: CopyJob = { dataFolder, method, args };
@@ -27,11 +29,21 @@ export function createDatabaseBackup(dataFolder: string) {
     exportSlimDatabase: (maxBytes) => runNext("exportSlimDatabase", maxBytes),
     prepareDatabase: () => runNext("prepareDatabase"),
     async receiveDatabase(piece, position) {
-      const file = await open(join(dataFolder, toImportName(DB_NAME)), position === 0 ? "w" : "r+", 0o600);
+      const path = join(dataFolder, toImportName(DB_NAME));
       try {
-        await file.write(piece, 0, piece.length, position);
-      } finally {
-        await file.close();
+        const file = await open(path, position === 0 ? "w" : "r+", 0o600);
+        try {
+          // A disk that fills up takes a part without a complaint, and refuses only the next one.
+          for (let done = 0; done < piece.length; ) {
+            done += (await file.write(piece, done, piece.length - done, position + done)).bytesWritten;
+          }
+        } finally {
+          await file.close();
+        }
+      } catch (error) {
+        // On a full disk, the part that did fit would leave no room to sell.
+        removeDatabaseFile(path);
+        throw error;
       }
     },
   } satisfies DatabaseBackupHost;
