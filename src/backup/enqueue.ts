@@ -111,7 +111,11 @@ function queueReceipt(receipt: Receipt, reason: string | undefined, isBeingSigne
 
 /** For receipts whose backup failed to be queued when they were completed. */
 export function enqueueMissedReceipts(): void {
-  for (const [id, reason] of [...missed]) enqueueReceiptBackup(id, { reason });
+  for (const [id, reason] of [...missed]) {
+    // What failed then may have undone the payment, too.
+    if (orNull(() => getReceipt(id))?.status === "open") missed.delete(id);
+    else enqueueReceiptBackup(id, { reason });
+  }
 }
 
 /** What documents tell of the till beside their subject; it must not keep them from being written. */

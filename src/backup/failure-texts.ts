@@ -11,6 +11,8 @@ const EXPLANATIONS: [pattern: RegExp, explain: () => string][] = [
   [/InvalidAccessKeyId|SignatureDoesNotMatch/, () => "wrongKeys"],
   [/AccessDenied/, () => "accessDenied"],
   [/NoSuchBucket/, () => "noBucket"],
+  [/^S3 PUT failed \(5/, () => "refusedForNow"],
+  [/database|no closing/i, () => "notPrepared"],
   [/^Failed to fetch/, () => "noAccessFromPage"],
   [/certificate|altname/i, () => (hasDotInBucket() ? "bucketWithDot" : "noAnswer")],
   [/^(?!S3 )/, () => "noAnswer"],

@@ -110,6 +110,28 @@ describe("a sale", () => {
     expect(getS3BackupStatus().lastError).toBeNull();
   });
 
+  test("whose payment was undone with its backup isn't backed up later", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    getDatabase().execute(
+      "CREATE TRIGGER refuse BEFORE INSERT ON s3_backup_queue BEGIN SELECT RAISE(ABORT, 'no room'); END",
+    );
+    vi.useFakeTimers({ toFake: ["setInterval"] });
+    startS3BackupService();
+    const receipt = openReceiptWith({});
+    const undone = () =>
+      runInTransaction(() => {
+        payCash(receipt);
+        throw new Error("disk");
+      });
+    expect(undone).toThrow("disk");
+    expect(getS3BackupStatus().lastError).toContain("no room");
+    getDatabase().execute("DROP TRIGGER refuse");
+    vi.advanceTimersByTime(30_000);
+    vi.useRealTimers();
+    log.mockRestore();
+    expect(getS3BackupStatus()).toMatchObject({ lastError: null, openCount: 0 });
+  });
+
   test("is paid although the disk has no room for its backup", async () => {
     const receipt = openReceiptWith(...Array.from({ length: 300 }, (_, line) => ({ name: `Tee ${line}` })));
     const log = vi.spyOn(console, "error").mockImplementation(() => {});

@@ -61,6 +61,9 @@ export const importExport = {
     noBucket: "Diesen Bucket gibt es nicht.",
     bucketWithDot: "Ein Bucket mit einem Punkt im Namen ist nicht sicher erreichbar. Bitte einen ohne Punkt verwenden.",
     invalidPlace: "Der Name des Buckets, sein Pfad oder die Region enthält unzulässige Zeichen.",
+    refusedForNow: "S3 nimmt gerade nichts an. Die Kasse versucht es weiter.",
+    notPrepared:
+      "Eine Datensicherung ließ sich nicht zusammenstellen. Ist der Speicherplatz dieses Geräts voll? Die Kasse versucht es weiter.",
     notQueued: "Nicht alle Belege konnten für die Datensicherung vorgemerkt werden. Die Kasse versucht es weiter.",
   },
   qrExportButton: "Einstellungen-QR exportieren",

@@ -59,6 +59,8 @@ export const importExport = {
     noBucket: "This bucket does not exist.",
     bucketWithDot: "A bucket with a dot in its name can't be reached securely. Please use one without.",
     invalidPlace: "The bucket's name, its path or the region holds characters that aren't allowed.",
+    refusedForNow: "S3 takes nothing at the moment. The till keeps trying.",
+    notPrepared: "A backup could not be put together. Is this device's storage full? The till keeps trying.",
     notQueued: "Not all receipts could be queued for their backup. The till keeps trying.",
   },
   qrExportButton: "Export settings QR",
