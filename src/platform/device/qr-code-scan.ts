@@ -74,9 +74,10 @@ export const qrCodeScan: QrCodeScanModule = {
   async pickFile() {
     const file = await pickFile("QR_FILE_CANCELLED");
     if (!file.type.startsWith("image/")) return file.text();
-    const picture = await createImageBitmap(file);
-    const text = await readCode(picture, picture.width, picture.height);
-    picture.close();
+    // Null for a picture that the browser can't read.
+    const picture = await createImageBitmap(file).catch(() => null);
+    const text = picture && (await readCode(picture, picture.width, picture.height));
+    picture?.close();
     if (!text) throw fail("QR_FILE_NO_QR", "There is no QR code in the picture");
     return text;
   },
