@@ -109,6 +109,25 @@ test("each change of a line goes to the receipt at once; without a price key it 
   await page.getByRole("button", { name: "Korb bearbeiten" }).getByText("24,75 €", { exact: true }).waitFor();
 });
 
+test("a change that is refused doesn't stay in the line's editor", async () => {
+  const page = await openReceipt("lines=1&price=10&refusing");
+  await page.locator("[data-testid^=receipt-line-]").first().click();
+  const dialog = page.getByRole("dialog");
+  const amount = dialog.getByTestId("price-editor-display").locator("input");
+  await page.getByRole("button", { name: "Menge verringern" }).click();
+  for (const key of ["9", "8"]) {
+    await page.keyboard.type(key);
+    expect(await amount.inputValue()).toBe("10,00 €");
+  }
+  expect((await readLog(page)).slice(-3)).toEqual([
+    '"update" {"qty":-1}',
+    '"update" {"price":9}',
+    '"update" {"price":8}',
+  ]);
+  await dialog.getByText("1", { exact: true }).first().waitFor();
+  expect(await dialog.getByText("-1", { exact: true }).count()).toBe(0);
+});
+
 test("a code scanned into an amount is taken back, also from a line without a price", async () => {
   const page = await openReceipt("lines=4");
   // Without waiting between the keys, as a scanner does.

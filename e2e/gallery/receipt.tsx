@@ -83,7 +83,9 @@ export function ReceiptScene({ params }: { params: URLSearchParams }) {
             paymentInProgress={params.has("paying")}
             onUpdateLine={(id, patch, opening) => {
               note("update", patch);
+              if (params.has("refusing")) return false;
               show(updateReceiptLine(receipt, id, patch, { opening }));
+              return true;
             }}
             onDeleteLine={(id, opening) => show(deleteReceiptLine(receipt, id, { opening }))}
             onReceiptUpdated={show}

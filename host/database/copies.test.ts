@@ -9,7 +9,7 @@ import { createSchema } from "../../src/storage/schema";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
 import { createDatabaseBackup } from "../modules/database-backup";
 import { createDatabaseCopies } from "./copies";
-import { replaceDatabaseFile } from "./database-files";
+import { openDatabaseFile, replaceDatabaseFile } from "./database-files";
 import { createFileEngine } from "./sqlite-engine";
 
 let folder: string;
@@ -159,4 +159,12 @@ test("a till that starts removes what an interrupted import or mail left, and no
   const before = readdirSync(folder);
   createDatabaseBackup(folder);
   expect(before.filter((name) => !existsSync(join(folder, name)))).toEqual(left.toSorted());
+});
+
+test("a database that was put there by hand is missed as well when it is gone", () => {
+  live.close();
+  openDatabaseFile(folder, "orvane.db").close();
+  rmSync(join(folder, "orvane.db"));
+  expect(() => openDatabaseFile(folder, "orvane.db")).toThrow(expect.objectContaining({ code: "DATABASE_MISSING" }));
+  live = createFileEngine(folder).open("orvane.db");
 });

@@ -39,7 +39,8 @@ export function openDatabaseFile(folder: string, name: string): SqliteDatabase {
   const hasData = existsSync(path) && statSync(path).size > 0;
   if (!hasData && existsSync(usedMark(path))) throw createCodedError(CHANNEL_ERRORS.missing);
   const database = openSqliteFile(path);
-  if (!hasData) writeFileSync(usedMark(path), "", { mode: 0o600 });
+  // Also beside a file that was put there by hand.
+  if (!existsSync(usedMark(path))) writeFileSync(usedMark(path), "", { mode: 0o600 });
   return database;
 }
 

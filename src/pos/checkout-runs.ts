@@ -1,6 +1,6 @@
 import { t } from "../i18n";
+import { describeFailure } from "../i18n/failure-text";
 import { cancelSoloCheckoutForUpdate } from "../payments/service";
-import { errorMessage } from "../platform/values";
 import type { CashCheckoutDisplayState } from "../receipt/cash-checkout-dialog";
 import {
   checkoutActiveReceipt,
@@ -184,7 +184,7 @@ export class CheckoutRuns {
     try {
       this.state.set({ activeReceipt: smoothing.apply(shown, amount) });
     } catch (error) {
-      this.state.showMessage(errorMessage(error, t("pos.cannotModifyReceipt", "Cannot modify receipt")));
+      this.state.showMessage(describeFailure(error, t("pos.cannotModifyReceipt", "Cannot modify receipt")));
     }
   };
 
@@ -208,7 +208,7 @@ export class CheckoutRuns {
       } catch (error) {
         if (!isCurrentRun()) return;
         this.changed = null;
-        screen.showMessage(errorMessage(error, t("checkout.checkoutFailed", "Checkout failed")));
+        screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
       }
     });
   }

@@ -100,9 +100,11 @@ export class ReceiptActions {
     if (isAdded) void playErrorSound();
   };
 
-  readonly updateLine = (lineId: string, patch: Partial<ReceiptLine>, opening?: LineEditOpening): void => {
+  /** Answers whether the line has changed. */
+  readonly updateLine = (lineId: string, patch: Partial<ReceiptLine>, opening?: LineEditOpening): boolean => {
     const { activeReceipt } = this.state.get();
-    if (activeReceipt) this.changeLines(() => updateReceiptLine(activeReceipt, lineId, patch, { opening }));
+    if (!activeReceipt) return false;
+    return this.changeLines(() => updateReceiptLine(activeReceipt, lineId, patch, { opening }));
   };
 
   readonly deleteLine = (lineId: string, opening?: LineEditOpening): void => {

@@ -17,7 +17,8 @@ export interface ReceiptLineEditDialogProps {
   /** All of the receipt. */
   lines: readonly ReceiptLine[];
   onDismiss: () => void;
-  onChange: (lineId: string, patch: ReceiptLinePatch, opening: LineEditOpening) => void;
+  /** False: the change was refused. */
+  onChange: (lineId: string, patch: ReceiptLinePatch, opening: LineEditOpening) => boolean;
   onDelete: (lineId: string, opening: LineEditOpening) => void;
 }
 
@@ -32,12 +33,16 @@ function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEd
   const { t } = use(LocaleContext);
   const [draft, values] = useStateHolder(() => new StateHolder(receiptLineDraftFromLine(line)));
   const [opening] = useState(() => openLineEdit(lines));
+  const [refusals, setRefusals] = useState(0);
   const product = useProduct(line.productId);
 
   const change = (typed: ReceiptLinePatch) => {
     const patch = typed.qty === undefined ? typed : { qty: keepCashMovementSign({ ...line, ...typed }).qty };
     draft.setState(patch);
-    onChange(line.id, patch, opening);
+    if (onChange(line.id, patch, opening)) return;
+    // What the receipt doesn't hold must not stand in its editor.
+    draft.setState(receiptLineDraftFromLine(line));
+    setRefusals((count) => count + 1);
   };
   const articleInfo = {
     sku: product?.sku || line.sku || "",
@@ -56,6 +61,7 @@ function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEd
           {...values}
           {...layout}
           onChange={change}
+          priceSession={refusals}
           showTaxRate
           fixedTaxRate={hasFixedTaxRate(line)}
           allowNegativeQty

@@ -20,6 +20,8 @@ export interface ReceiptLineEditorFieldsProps extends ReceiptLineDraft {
   /** The tax rate can be seen but not changed. */
   fixedTaxRate?: boolean;
   allowNegativeQty?: boolean;
+  /** A new one puts `price` back in the place of what is being typed. */
+  priceSession?: number;
   autoFocusName?: boolean;
   /** Shown while there is a name. */
   nameSupportingText?: string;
@@ -70,6 +72,7 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
         <PriceEditor
           label={t("receipt.price", "Price (€)")}
           value={price}
+          session={props.priceSession}
           onValueChange={(value) => onChange({ price: value })}
           keypadShadowPad={0}
         />

@@ -16,8 +16,8 @@ import { ReceiptHeading, ReceiptSummary } from "./receipt-summary";
 
 export interface ReceiptPanelProps {
   receipt: Receipt;
-  /** `opening` goes on to the sales core: what else hangs on the line follows from there. */
-  onUpdateLine: (lineId: string, patch: ReceiptLinePatch, opening: LineEditOpening) => void;
+  /** `opening` goes on to the sales core: what else hangs on the line follows from there. False: it was refused. */
+  onUpdateLine: (lineId: string, patch: ReceiptLinePatch, opening: LineEditOpening) => boolean;
   onDeleteLine: (lineId: string, opening: LineEditOpening) => void;
   onPark?: () => void;
   onCancel?: () => void;

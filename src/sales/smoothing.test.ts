@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
-import { addCustomLineToReceipt } from "./line-operations";
+import { startCashMovementReceipt } from "./cash-movements";
+import { addCustomLineToReceipt, updateReceiptLine } from "./line-operations";
 import { getReceipt } from "./receipt-queries";
 import { startReturnReceiptFrom } from "./returns";
 import * as smoothing from "./smoothing";
@@ -25,6 +26,13 @@ test("nothing to do changes nothing", () => {
   for (const receipt of [empty, refund, null]) expect(smoothing.roundUpSmoothTotal(receipt)).toBeNull();
   for (const amount of [0, -1, "x"]) expect(smoothing.addCoinSmoothTotal(refund, amount)).toBeNull();
   expect(smoothing.addCoinSmoothTotal(empty, 1)).toBeNull();
+});
+
+test("cash put into the drawer is not rounded", () => {
+  const deposit = startCashMovementReceipt("deposit");
+  const counted = updateReceiptLine(deposit, deposit.lines[0]!.id, { price: 10.5 });
+  expect(smoothing.smoothRoundUpDeltaCents(counted)).toBe(0);
+  expect(smoothing.addCoinSmoothTotalOnReceipt(counted, 1)).toBeNull();
 });
 
 test("an edited line and a free line of the same name count as smoothing", () => {

@@ -1,4 +1,5 @@
 import { trimmedText } from "../platform/values";
+import { isCashMovementReceipt } from "./cash-movement-lines";
 import { persistOpenReceipt } from "./line-operations";
 import { nextLineTime } from "./line-time";
 import {
@@ -42,12 +43,13 @@ export function highestReceiptTaxRate(lines: readonly ReceiptLine[]): number {
 
 /** Cents up to the next whole unit; 0 when there is nothing to round up. */
 export function smoothRoundUpDeltaCents(receipt: Pick<Receipt, "lines"> | null | undefined): number {
-  const totalCents = toCents(receiptTotal(receipt));
+  const totalCents = isCashMovementReceipt(receipt) ? 0 : toCents(receiptTotal(receipt));
   return totalCents > 0 ? (100 - (totalCents % 100)) % 100 : 0;
 }
 
 function addSmoothCents(receipt: Receipt | null | undefined, deltaCents: number): Receipt | null {
-  if (!receipt?.lines?.length || !(deltaCents > 0)) return null;
+  // Cash that is put into the drawer is counted, not rounded.
+  if (!receipt?.lines?.length || !(deltaCents > 0) || isCashMovementReceipt(receipt)) return null;
   const index = receipt.lines.findIndex(isSmoothTotalLine);
   const present = receipt.lines[index];
   const line: ReceiptLine = {

@@ -5,6 +5,7 @@ import { getCatalogProductById } from "../sales/catalog/catalog-browse";
 import { countCatalogPictures, countCatalogProducts } from "../sales/catalog/catalog-store";
 import { countCustomers } from "../sales/catalog/customers";
 import { store } from "../storage/app-store";
+import { initDatabase } from "../storage/database";
 import { resetLocalDatabase } from "../storage/database-reset";
 import {
   getBoundSyncShop,
@@ -107,6 +108,8 @@ test("another company's server is blocked until somebody clears the catalog", as
   const expected = server.shop.companyUuid;
   server.shop.companyUuid = "0ther";
   expect(sync.restartSyncService()).toBe(true);
+  // A sale that ends before the server has named its company.
+  expect(await sync.requestOrderSync()).toMatchObject({ skipped: true });
   await vi.waitFor(() => expect(getSync().error).toMatch(/0ther.*[Ll]eeren/s));
   expect([isCompanyUuidBlocked(), getSync().polling, getSync().sse.connected]).toEqual([true, false, false]);
   await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
@@ -189,6 +192,14 @@ test("the last start or stop decides, also during a clear and after one that fai
   expect(getSync().polling).toBe(true);
   await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
   await untilComplete();
+
+  const database = initDatabase();
+  database.execute("CREATE TRIGGER stuck BEFORE DELETE ON customer BEGIN SELECT RAISE(ABORT, 'stuck'); END");
+  await expect(sync.clearCatalog()).rejects.toThrow("stuck");
+  database.execute("DROP TRIGGER stuck");
+  server.shop.put("product", { _id: 300, name: "Neu" });
+  server.announce("product");
+  await untilComplete(121);
 });
 
 test("a customer display fetches goods and pictures, but neither customers nor receipts", async () => {

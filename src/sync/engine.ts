@@ -93,12 +93,18 @@ export class SyncEngine {
 
   private async clear(): Promise<ClearResult> {
     this.stop();
-    wipeSyncedShopData("engine", () => {
-      setSyncCompanyUuid("");
-      setCompanyUuidBlocked(false);
-      setPendingShopWipe(false);
-      setBoundSyncShop("");
-    });
+    try {
+      wipeSyncedShopData("engine", () => {
+        setSyncCompanyUuid("");
+        setCompanyUuidBlocked(false);
+        setPendingShopWipe(false);
+        setBoundSyncShop("");
+      });
+    } catch (error) {
+      // The old catalog is still whole, and goes on being kept up to date.
+      this.start();
+      throw error;
+    }
     setCompanyUuidVerified(false);
     if (!this.start({ immediateInit: false })) return { skipped: true, disabled: !isSyncEnabled() };
     return initWorker.requestRun();

@@ -11,7 +11,7 @@ import type { IsCurrent } from "../storage/single-run";
 import { syncError, syncLog, syncWarn } from "./log";
 import { buildOrderPayload, orderResultIsOk } from "./order-payload";
 import { buildBaseUrl, submitOrder } from "./server-api";
-import { isShopSettled, isSyncAllowed } from "./status";
+import { isAwaitingVerification, isShopSettled, isSyncAllowed } from "./status";
 import { CANCELLED, type PassResult, SyncWorker } from "./worker";
 
 const ORDER_POLL_MS = 20_000;
@@ -58,7 +58,10 @@ export class OrderWorker extends SyncWorker {
   }
 
   private async upload(isCurrent: IsCurrent): Promise<UploadResult> {
-    if (!isSyncAllowed() || !isShopSettled()) return { skipped: true, reason: "not-enabled" };
+    // Another company's server would accept the receipts as well, and they would be missing in the right one's books.
+    if (!isSyncAllowed() || !isShopSettled() || isAwaitingVerification()) {
+      return { skipped: true, reason: "not-enabled" };
+    }
     const failedIds: string[] = [];
     let syncedCount = 0;
     while (isCurrent()) {

@@ -1,6 +1,6 @@
 import { t } from "../../i18n";
+import { describeFailure } from "../../i18n/failure-text";
 import type { EpsonBleDevice, EpsonUsbDevice } from "../../platform/epson-printer";
-import { errorMessage } from "../../platform/values";
 import { FormEditor, type FormState } from "../../shell/widgets/form-state";
 import { runInTransaction } from "../../storage/database";
 import {
@@ -186,7 +186,7 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
         if (printer) this.onCancelEdit();
         onStored();
       },
-      (error) => this.showMessage(errorMessage(error, t("printer.saveFailed"))),
+      (error) => this.showMessage(describeFailure(error, t("printer.saveFailed"))),
     );
 
   readonly onScanBle = async (): Promise<void> => {
@@ -194,7 +194,7 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
     await this.run(
       "scanningBle",
       async () => this.setState({ bleDevices: await discoverEpsonBlePrinters({ durationMs: 5000 }) }),
-      (error) => this.showError("bleTarget", errorMessage(error, t("printer.bleScanFailed"))),
+      (error) => this.showError("bleTarget", describeFailure(error, t("printer.bleScanFailed"))),
     );
   };
 
@@ -208,7 +208,7 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
       async () => this.setState({ usbDevices: await discoverEpsonUsbPrinters({ durationMs: 1500 }) }),
       (error) => {
         this.setState({ usbDevices: this.getState().usbDevices ?? [] });
-        this.showError("usbTarget", errorMessage(error, t("printer.usbScanFailed")));
+        this.showError("usbTarget", describeFailure(error, t("printer.usbScanFailed")));
       },
     );
   };
@@ -229,7 +229,7 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
         this.showError("usbTarget", t("printer.usbPermissionDenied"));
       }
     } catch (error) {
-      this.showError("usbTarget", errorMessage(error, t("printer.usbPermissionDenied")));
+      this.showError("usbTarget", describeFailure(error, t("printer.usbPermissionDenied")));
     }
   };
 
@@ -289,7 +289,7 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
         saveTseSettings({ epsonPrinterId: tsePrinterId });
       });
     } catch (error) {
-      this.showMessage(errorMessage(error, t("printer.saveFailed")));
+      this.showMessage(describeFailure(error, t("printer.saveFailed")));
       // With the database gone, there is nothing to reload either.
       callSafely(() => this.setState(readStored()));
       return false;

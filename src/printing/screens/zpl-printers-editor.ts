@@ -1,4 +1,5 @@
 import { t } from "../../i18n";
+import { describeFailure } from "../../i18n/failure-text";
 import { errorMessage } from "../../platform/values";
 import type { ZplBleDevice, ZplUsbDevice } from "../../platform/zpl-printer";
 import { FormEditor, type FormState } from "../../shell/widgets/form-state";
@@ -188,7 +189,7 @@ export class ZplPrintersEditor extends FormEditor<EntryName, ZplPrintersState> {
     try {
       this.setState({ printers: saveZplPrinters(printers) });
     } catch (error) {
-      this.onMessage(errorMessage(error, t("printer.saveFailed")));
+      this.onMessage(describeFailure(error, t("printer.saveFailed")));
       return false;
     }
     this.onMessage(t(messageKey));

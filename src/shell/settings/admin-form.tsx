@@ -1,7 +1,7 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
 import { getAdminSettings, saveAdminSettings } from "../../storage/settings/admin";
 import { FormCard } from "../widgets/form-card";
 import { FormHeading } from "../widgets/form-heading";
@@ -27,7 +27,7 @@ export function AdminSettingsForm() {
     try {
       saveAdminSettings(fields);
     } catch (error) {
-      showMessage(errorMessage(error, t("admin.saveFailed")));
+      showMessage(describeFailure(error, t("admin.saveFailed")));
       return;
     }
     setSettings(getAdminSettings());

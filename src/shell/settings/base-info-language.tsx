@@ -2,9 +2,9 @@ import { use, useState } from "react";
 import { StyleSheet } from "react-native";
 import type { TranslationCatalog } from "../../i18n/catalogs";
 import { BUILT_IN_LANGUAGE_CATALOGS } from "../../i18n/custom-files";
+import { describeFailure } from "../../i18n/failure-text";
 import { CUSTOM_LOCALE, type Locale, refreshCustomLocale } from "../../i18n/index";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
 import { saveBaseInfoSettings } from "../../storage/settings/base-info";
 import { getCustomLanguage, setCustomLanguage } from "../../storage/settings/custom";
 import { AppDialog } from "../widgets/app-dialog";
@@ -34,7 +34,7 @@ export function BaseInfoLanguage({ onError }: { onError: (message: string) => vo
       setLocale(language);
       onError("");
     } catch (error) {
-      onError(errorMessage(error, t("baseInfo.saveFailed")));
+      onError(describeFailure(error, t("baseInfo.saveFailed")));
     }
   };
   const applyCatalog = (catalog: TranslationCatalog) => {

@@ -8,8 +8,8 @@ import {
   getByPath,
   setByPath,
 } from "../../i18n/custom-files";
+import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
 import { useVisibleRows } from "../../pos/tiles/use-visible-rows";
 import { AppDialog } from "../widgets/app-dialog";
 import { AppDialogTitle } from "../widgets/app-dialog-title";
@@ -42,7 +42,7 @@ export function CustomLanguageKeyEditor({ catalog, onCatalogChange, header }: Cu
     try {
       onCatalogChange(next);
     } catch (error) {
-      showMessage(errorMessage(error, t("customSettings.actionFailed")));
+      showMessage(describeFailure(error, t("customSettings.actionFailed")));
       return;
     }
     setEditedPath(undefined);

@@ -1,8 +1,8 @@
 import { use, useState } from "react";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { getByPath, prettifyPaletteKey, setByPath } from "../../i18n/custom-files";
+import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
 import { Button, Text, useAppTheme } from "../widgets/kit";
 import { useMessage } from "../widgets/use-message";
 import { CustomColorDialog } from "./custom-color-dialog";
@@ -31,7 +31,7 @@ export function CustomThemeColorEditor({ palette, onPaletteChange }: CustomTheme
     try {
       onPaletteChange(next);
     } catch (error) {
-      showMessage(errorMessage(error, t("ui.saveFailed")));
+      showMessage(describeFailure(error, t("ui.saveFailed")));
       return;
     }
     setEditedKey(undefined);

@@ -1,6 +1,6 @@
 import { use, useState } from "react";
+import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
 import { getUiSettings, saveUiSettings, TILE_SIZE_PRESETS, type TileSize } from "../../storage/settings/ui";
 import { FormHeading } from "../widgets/form-heading";
 import { SegmentedButtons } from "../widgets/kit";
@@ -29,7 +29,7 @@ export function UiSettingsForm() {
       saveUiSettings(fields);
       show();
     } catch (error) {
-      showMessage(errorMessage(error, t("ui.saveFailed")));
+      showMessage(describeFailure(error, t("ui.saveFailed")));
     }
   };
 

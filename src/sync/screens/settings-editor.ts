@@ -1,5 +1,6 @@
 import { t } from "../../i18n";
-import { errorMessage, trimmedText } from "../../platform/values";
+import { describeFailure } from "../../i18n/failure-text";
+import { trimmedText } from "../../platform/values";
 import { FormEditor, type FormState, isValidPort } from "../../shell/widgets/form-state";
 import { getSyncSettings, saveSyncSettings } from "../../storage/settings/sync";
 import { isAcceptableCertificate, isValidSyncPin, pairWithSyncServer } from "../pairing";
@@ -81,7 +82,7 @@ export class SyncSettingsEditor extends FormEditor<SyncEntryName, SyncEditorStat
         this.setState({ pairError: "", snackbar: t("sync.saved") });
         restartSyncService();
       },
-      (error) => this.setState({ snackbar: errorMessage(error, t("sync.saveFailed")) }),
+      (error) => this.setState({ snackbar: describeFailure(error, t("sync.saveFailed")) }),
     );
   };
 
@@ -126,7 +127,7 @@ export class SyncSettingsEditor extends FormEditor<SyncEntryName, SyncEditorStat
         });
         restartSyncService();
       },
-      (error) => this.setState({ pairPinError: errorMessage(error, t("sync.pairingFailed")) }),
+      (error) => this.setState({ pairPinError: describeFailure(error, t("sync.pairingFailed")) }),
     );
   };
 
@@ -139,6 +140,6 @@ export class SyncSettingsEditor extends FormEditor<SyncEntryName, SyncEditorStat
         this.setState({ syncauthtoken: "", pairError: "" });
         restartSyncService();
       },
-      (error) => this.setState({ snackbar: errorMessage(error, t("sync.unpairFailed")) }),
+      (error) => this.setState({ snackbar: describeFailure(error, t("sync.unpairFailed")) }),
     );
 }

@@ -1,6 +1,7 @@
 import { enqueueTseTarS3Backup } from "../../backup/service";
 import { t } from "../../i18n";
 import { downloadBytesFile } from "../../i18n/custom-files";
+import { describeFailure } from "../../i18n/failure-text";
 import { getDeployment } from "../../platform/deployment";
 import { FILE_SAVE_CANCELLED } from "../../platform/settings-file";
 import { errorMessage, toRecord } from "../../platform/values";
@@ -138,6 +139,8 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
 
   /** What is on display stays, so a failure would pass unnoticed. */
   readonly onRefreshStatus = async (): Promise<void> => {
+    // The same message again gets its full time.
+    this.dismissSnackbar();
     try {
       await refreshTseStatus();
     } catch (error) {
@@ -207,7 +210,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
         this.setState({ authToken, pairError: "" });
         restartTseService();
       },
-      (error) => this.setState({ pairError: errorMessage(error, t("tse.bindFailed")), snackbar: "" }),
+      (error) => this.setState({ pairError: describeFailure(error, t("tse.bindFailed")), snackbar: "" }),
     );
   };
 
@@ -221,7 +224,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
       // Without a token, a till that never stored its choice would jump to the printer's TSE.
       this.setState({ tseMode: "cloud", pairError: "" });
     } catch (error) {
-      this.setState({ snackbar: errorMessage(error, t("tse.unbindFailed")) });
+      this.setState({ snackbar: describeFailure(error, t("tse.unbindFailed")) });
     }
     this.setState({ unpairing: false });
   };
@@ -279,7 +282,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
         this.loadSavedSettings();
         this.setState({ snackbar: t("tse.epsonDisconnected") });
       },
-      (error) => this.setState({ snackbar: errorMessage(error, t("tse.unbindFailed")) }),
+      (error) => this.setState({ snackbar: describeFailure(error, t("tse.unbindFailed")) }),
     );
   };
 
@@ -324,7 +327,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
   };
 
   private showEpsonError(error: unknown, fallback: string): void {
-    this.setState({ epsonError: errorMessage(error, fallback || String(error)) });
+    this.setState({ epsonError: describeFailure(error, fallback || String(error)) });
   }
 
   private store(settings: Parameters<typeof saveTseSettings>[0], changes: Partial<TseEditorState>): void {
@@ -333,7 +336,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
       this.setState(changes);
       restartTseService();
     } catch (error) {
-      this.setState({ snackbar: errorMessage(error) });
+      this.setState({ snackbar: describeFailure(error) });
     }
   }
 }
