@@ -59,7 +59,10 @@ export function PaymentTerminalAction({ paymentActive = false }: { paymentActive
           right={status.cardVariant !== "lite" && <Messages iot={status.iot} now={now} />}
           footer={
             <>
-              <ErrorText variant="bodySmall" text={status.lastError ?? ""} />
+              <ErrorText
+                variant="bodySmall"
+                text={status.lastError ?? (status.phase === "offline" ? t("checkout.readerOffline") : "")}
+              />
               <StatusButtons>
                 <Button
                   mode="outlined"

@@ -22,6 +22,10 @@ export const readerWaitingForCard = () =>
     "Reader is waiting for a card — finish or cancel that payment before starting another checkout.",
   );
 
+/** No answer came: nobody knows what became of the request. */
+export const serviceUnreachable = (message: string) =>
+  new CardPaymentError("checkout.serviceUnreachable", "SumUp cannot be reached ({{message}})", { message });
+
 export function hasMessageKey(error: unknown, ...keys: string[]): boolean {
   return error instanceof CardPaymentError && keys.includes(error.key);
 }

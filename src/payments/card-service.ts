@@ -3,6 +3,7 @@ import { getDeployment } from "../platform/deployment";
 import { getPlatform } from "../platform/platform";
 import { isRecord, type JsonRecord, parseJson, toRecord, toText, trimmedText } from "../platform/values";
 import { getSumUpSettings, isSumUpConfigured } from "../storage/settings/sumup";
+import { serviceUnreachable } from "./card-errors";
 import { redactSecret, sumupLog, sumupWarn } from "./log";
 
 /** The longest that a request may be on its way; one that was given up may still reach the service until then. */
@@ -21,7 +22,7 @@ export interface SumUpRequest {
   signal?: AbortSignal;
 }
 
-/** An answer outside 200 to 299. Without any answer, a plain error is thrown instead. */
+/** An answer outside 200 to 299. Without any answer, `serviceUnreachable` is thrown instead. */
 export class SumUpHttpError extends Error {
   override name = "SumUpHttpError";
   constructor(
@@ -113,7 +114,7 @@ async function exchange(path: string, apiKey: string, request: SumUpRequest): Pr
     if (!signal?.aborted) {
       sumupWarn(`${line} ERROR network after ${Date.now() - startedAt}ms`, { ...sent, body: { message } });
     }
-    throw new Error(message, { cause: error });
+    throw serviceUnreachable(message);
   }
   const answer = text === "" ? null : (parseJson(text) ?? { detail: text });
   const outcome = `${status} in ${Date.now() - startedAt}ms`;

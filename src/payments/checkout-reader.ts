@@ -1,5 +1,5 @@
 import { errorMessage, trimmedText } from "../platform/values";
-import { CardPaymentError, readerOffline, readerWaitingForCard, throwIfSuperseded } from "./card-errors";
+import { CardPaymentError, hasMessageKey, readerOffline, readerWaitingForCard, throwIfSuperseded } from "./card-errors";
 import { SumUpHttpError } from "./card-service";
 import { describePairing } from "./credential-checks";
 import { sumUpEngine } from "./engine";
@@ -20,6 +20,7 @@ async function readLiveStatus(readerId: string, signal: AbortSignal): Promise<Su
     publishReaderSnapshot({ readerStatus, lastOkAt: Date.now(), lastError: null });
     return readerStatus;
   } catch (error) {
+    if (!signal.aborted && hasMessageKey(error, "checkout.serviceUnreachable")) throw error;
     throwIfSuperseded(signal);
     if (error instanceof SumUpHttpError) return null;
     return refuse("checkout.serviceUnreachable", "SumUp cannot be reached ({{message}})", {

@@ -29,6 +29,8 @@ test("the only reader is the active one, and its state is told as it is", async 
   shop.cards.setFaults({ failStatus: 500 });
   await expect(sumUpEngine.refresh()).rejects.toThrow();
   expect([phase(), sumUpEngine.getStatus().lastError]).toEqual(["online", expect.stringContaining("told to fail")]);
+  shop.cards.setFaults({ drop: true });
+  await expect(sumUpEngine.refresh()).rejects.toThrow("SumUp ist nicht erreichbar");
   shop.cards.setFaults({});
   shop.cards.readers.get(shop.readerId)!.setOnline(false);
   await sumUpEngine.refresh();
