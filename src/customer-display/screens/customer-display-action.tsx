@@ -93,7 +93,11 @@ function Controls() {
             {configured ? t("customerDisplay.syncServerLabel", { host, port }) : t("customerDisplay.syncNotConfigured")}
           </Text>
           <Text variant="bodyMedium">{t("customerDisplay.lastSent", { time })}</Text>
-          <ErrorText variant="bodySmall" text={lastUplinkError ?? ""} />
+          <ErrorText
+            variant="bodySmall"
+            text={lastUplinkError ?? ""}
+            explanation={lastUplinkError ? t("customerDisplay.uplinkFailed") : ""}
+          />
         </View>
       </FormCard>
     </View>

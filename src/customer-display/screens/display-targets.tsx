@@ -44,7 +44,11 @@ export function DisplayTargets() {
           {t("customerDisplay.noTargetsHint")}
         </Text>
       )}
-      <ErrorText variant="bodySmall" text={targetsError ?? ""} />
+      <ErrorText
+        variant="bodySmall"
+        text={targetsError ?? ""}
+        explanation={targetsError ? t("customerDisplay.targetsFetchFailed") : ""}
+      />
     </View>
   );
 }
