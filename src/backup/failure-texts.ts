@@ -15,6 +15,7 @@ const EXPLANATIONS: [pattern: RegExp, explain: () => string][] = [
   [/database|no closing/i, () => "notPrepared"],
   [/^Failed to fetch/, () => "noAccessFromPage"],
   [/certificate|altname/i, () => (hasDotInBucket() ? "bucketWithDot" : "noAnswer")],
+  [/ENOTFOUND/, () => (getS3BackupSettings().region.trim() ? "noAnswerFromRegion" : "noAnswer")],
   [/^(?!S3 )/, () => "noAnswer"],
 ];
 

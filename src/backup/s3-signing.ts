@@ -47,13 +47,14 @@ export function buildS3Host(bucket: string, region = ""): string {
   for (const [name, value] of Object.entries({ bucket, region })) {
     if (!/^[a-z\d.-]*$/i.test(value)) throw new Error(`S3 ${name} may only hold letters, digits, "." and "-"`);
   }
-  return [bucket, "s3", region, "amazonaws.com"].filter(Boolean).join(".");
+  // In small letters, as it goes out: the signature covers it.
+  return [bucket, "s3", region, "amazonaws.com"].filter(Boolean).join(".").toLowerCase();
 }
 
 /** AWS Signature Version 4 of an upload in one piece. The body and the content type must go out exactly as signed. */
 export function signS3PutRequest(request: S3PutRequest): S3SignedRequest {
   const objectKey = request.objectKey.replace(/^\/+/, "");
-  const region = request.region.trim() || DEFAULT_S3_REGION;
+  const region = request.region.trim().toLowerCase() || DEFAULT_S3_REGION;
   const host = buildS3Host(request.bucket.trim(), region);
   const path = `/${objectKey.split("/").map(encodeRfc3986).join("/")}`;
   const contentType = request.contentType ?? (isTarKey(objectKey) ? "application/x-tar" : "text/plain; charset=utf-8");

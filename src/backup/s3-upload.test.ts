@@ -63,6 +63,14 @@ describe("an upload", () => {
     ]);
   });
 
+  test("arrives although a tablet began bucket and region with capitals", async () => {
+    const { peer, settings } = await start();
+    const capitals = { bucket: peer.bucket.toUpperCase(), region: "EU-Central-1" };
+    await putS3Object({ ...settings, ...capitals, objectKey: "a.txt", body: bodyOf("a") });
+    expect(peer.requests).toHaveLength(1);
+    expect(peer.objects.size).toBe(1);
+  });
+
   test.each(["AuthorizationHeaderMalformed", "PermanentRedirect", "TemporaryRedirect"] as const)(
     "to the wrong region is repeated once where %s names the right one",
     async (wrongRegionCode) => {

@@ -53,6 +53,8 @@ export const importExport = {
   s3QueueAttempts: "Versuche: {{count}}",
   s3Failures: {
     noAnswer: "S3 ist nicht erreichbar. Die Kasse versucht es weiter.",
+    noAnswerFromRegion:
+      "S3 ist nicht erreichbar. Wenn das Internet sonst geht, stimmt die Region nicht. Sie heißt zum Beispiel eu-central-1.",
     noAccessFromPage:
       "Der Browser erreicht den Bucket nicht. Entweder fehlt die Verbindung, oder dem Bucket fehlt eine CORS-Regel, die dieser Seite PUT und HEAD erlaubt.",
     wrongClock: "Die Uhr dieses Geräts geht falsch. Bitte Datum und Uhrzeit stellen.",

@@ -51,6 +51,8 @@ export const importExport = {
   s3QueueAttempts: "Attempts: {{count}}",
   s3Failures: {
     noAnswer: "S3 can't be reached. The till keeps trying.",
+    noAnswerFromRegion:
+      "S3 can't be reached. If the internet works otherwise, the region is wrong. One is called eu-central-1, for example.",
     noAccessFromPage:
       "The browser can't reach the bucket. Either there is no connection, or the bucket lacks a CORS rule that allows this page PUT and HEAD.",
     wrongClock: "This device's clock is wrong. Please set date and time.",
