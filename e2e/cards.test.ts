@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { DEMO_PAIRING_CODE } from "../peers/demo-cards";
 import { type SumUpPeer, startSumUp } from "../peers/sumup";
 import { findAccessibilityFaults } from "./harness/axe";
 import { Cashier, listGoods } from "./harness/cashier";
@@ -26,7 +27,7 @@ async function openShop(): Promise<void> {
 
 beforeEach(async () => {
   cards = await startSumUp({
-    devices: [{ pairingCode: PAIRING_CODE, confirmsMs: CONFIRMS_MS }],
+    devices: [{ pairingCode: PAIRING_CODE, confirmsMs: CONFIRMS_MS }, { pairingCode: DEMO_PAIRING_CODE }],
     habits: { appears: [300, 300], authorises: [800, 800] },
   });
 });
@@ -116,4 +117,30 @@ test("a card sale is declined, tried again and paid, in German and in English", 
     await cashier.press("pos-settings");
   }
   expect(cards.ledger.map(({ amountMinor }) => amountMinor)).toEqual(Array(2).fill(DEAR_GOODS[0]!.priceCents));
+});
+
+test("a customer who pays in cash after all waits for nothing but the proof that the card was not charged", async () => {
+  shop = await startShop({ cards });
+  cashier = new Cashier(shop.till.page);
+  const { page } = cashier;
+  await cashier.press("receipt-nav-start");
+  await cashier.scan(DEAR_GOODS[0]!.barcode);
+  const card = cashier.get("receipt-action-sumup");
+  await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
+  await cashier.press(card);
+  await page.getByText("Warten auf Karte").waitFor();
+
+  // The reader goes on asking while the till starts anew, and so does the till.
+  await page.reload();
+  await page.getByText("Warten auf Karte").waitFor();
+  await screenshot(page, "cards-resumed");
+
+  const startedAt = Date.now();
+  await cashier.press(page.getByRole("button", { name: "Beleg schließen" }));
+  await screenshot(page, "cards-given-up");
+  await page.getByText("Die Karte wurde nicht belastet").waitFor();
+  expect(Date.now() - startedAt).toBeLessThan(10_000);
+  await screenshot(page, "cards-free-again");
+  await cashier.payCash();
+  expect(cards.ledger).toEqual([]);
 });

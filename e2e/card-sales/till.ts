@@ -46,6 +46,7 @@ async function start({ dataFolder, deployment, haste }: TillStart) {
   const receipts = new ReceiptActions(state, runs);
   payments.startSumUpService();
   state.set({ activeReceipt: loadOpenReceipt() });
+  runs.resumeCardPayment();
 
   return {
     async connect(account: { merchantCode: string; apiKey: string; pairingCode: string; [field: string]: string }) {
@@ -75,7 +76,7 @@ async function start({ dataFolder, deployment, haste }: TillStart) {
       runs.smoothTotal(action, amount);
     },
     async close() {
-      receipts.dismiss();
+      receipts.close();
     },
     async payCash(id: string, amount: number) {
       if (state.get().activeReceipt?.id !== id) receipts.reopen(id);

@@ -28,7 +28,13 @@ async function loadTillTools() {
   const payCash = async (id: string) => {
     const startedAt = performance.now();
     const ignore = () => {};
-    const screen = { showMessage: ignore, showPayment: ignore, showPaid: ignore, showReceiptOnReader: ignore };
+    const screen = {
+      showMessage: ignore,
+      showFailure: ignore,
+      showPayment: ignore,
+      showPaid: ignore,
+      showReceiptOnReader: ignore,
+    };
     await checkoutCashActiveReceipt({ screen, activeReceipt: getReceipt(id), amountGiven: 10 });
     return performance.now() - startedAt;
   };

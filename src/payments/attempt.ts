@@ -12,6 +12,8 @@ export interface CardCheckoutOptions {
   onProgress?: (text: string) => void;
   /** The reader has the payment; the receipt is pending. */
   onPollingStart?: (receiptId: string) => void;
+  /** The card service fails to answer: for as long as it does, nobody knows whether the customer has paid. */
+  onUncertain?: () => void;
   /** Fires when nobody waits for the payment any more: the reader is stopped, and the receipt stays pending. */
   signal?: AbortSignal;
   /** A payment that the reader already asks for is ended instead of refusing the new one. */

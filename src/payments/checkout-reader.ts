@@ -13,7 +13,10 @@ function refuse(key: string, english: string, params?: Record<string, string>): 
   throw new CardPaymentError(key, english, params);
 }
 
-/** The live state, or null where the service can't tell it. Without any answer, no payment begins: it would hang in the air. */
+/**
+ * The live state, or null where the service can't tell it. While it can't be reached or is out of order, no payment
+ * begins: it would hang in the air, and keep the customer from paying otherwise.
+ */
 async function readLiveStatus(readerId: string, signal: AbortSignal): Promise<SumUpReaderStatus | null> {
   try {
     const readerStatus = await getReaderStatus(readerId, signal);
@@ -22,7 +25,7 @@ async function readLiveStatus(readerId: string, signal: AbortSignal): Promise<Su
   } catch (error) {
     if (!signal.aborted && hasMessageKey(error, "checkout.serviceUnreachable")) throw error;
     throwIfSuperseded(signal);
-    if (error instanceof SumUpHttpError) return null;
+    if (error instanceof SumUpHttpError && error.status < 500) return null;
     return refuse("checkout.serviceUnreachable", "SumUp cannot be reached ({{message}})", {
       message: errorMessage(error),
     });

@@ -21,8 +21,16 @@ import {
   type SumUpTransaction,
 } from "./transaction-store";
 
-export function statusTeller({ onProgress }: CardCheckoutOptions): (status: string) => void {
-  return (status) => onProgress?.(formatCheckoutProgress(status));
+/** One question without an answer is nothing to tell. */
+const TOLD_FAILURES = 2;
+
+export function statusTeller({ onProgress, onUncertain }: CardCheckoutOptions): (status: string) => void {
+  let failures = 0;
+  return (status) => {
+    onProgress?.(formatCheckoutProgress(status));
+    failures = status.startsWith("error:") ? failures + 1 : 0;
+    if (failures === TOLD_FAILURES) onUncertain?.();
+  };
 }
 
 /** In the receipt's turn: brings to an end what its attempts left open. While the reader asks for the card, it waits. */

@@ -81,6 +81,7 @@ test("keys appear in no log line", async () => {
 test.each<[name: string, spoil: () => void, message: RegExp]>([
   ["the reader is off", () => shop.cards.readers.get(shop.readerId)!.setOnline(false), /Terminal ist offline/],
   ["there is no network", () => shop.cards.setFaults({ drop: true }), /nicht erreichbar/],
+  ["the card service is out of order", () => shop.cards.setFaults({ failStatus: 503 }), /nicht erreichbar/],
   ["the key was withdrawn", () => shop.cards.setFaults({ failStatus: 401 }), /API Error/],
 ])("refused while %s: the receipt stays open and without an attempt", async (_name, spoil, message) => {
   const receipt = openReceiptWith({});
@@ -91,9 +92,11 @@ test.each<[name: string, spoil: () => void, message: RegExp]>([
 
 test("without an answer to the checkout, the payment is found by the till's own id", async () => {
   shop.cards.setMishaps({ unansweredCheckouts: 1 });
-  const payment = checkoutReceipt(openReceiptWith({ price: 5 }));
+  const onUncertain = vi.fn();
+  const payment = checkoutReceipt(openReceiptWith({ price: 5 }), { onUncertain });
   await tap();
   await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  expect(onUncertain).toHaveBeenCalledOnce();
   expect(shop.cards.ledger).toHaveLength(1);
 });
 

@@ -71,7 +71,7 @@ export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckou
 async function sendCheckout(
   readerId: string,
   receipt: Receipt,
-  { signal, onProgress }: CardCheckoutOptions,
+  { signal, onProgress, onUncertain }: CardCheckoutOptions,
 ): Promise<SumUpTransaction | CardPaymentResult> {
   const retryUntil = Date.now() + cardTiming.appearanceMs;
   for (;;) {
@@ -101,6 +101,7 @@ async function sendCheckout(
         await pause(cardTiming.retryMs, signal);
         continue;
       }
+      onUncertain?.();
     }
     const sent = updateSumUpTransaction(attempt.id, {
       clientTransactionId: trimmedText(answer?.client_transaction_id ?? answer?.clientTransactionId),

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { cancelSoloCheckoutForUpdate } from "../payments/service";
 import { receiptWriteArgs } from "../sales/line-operations";
 import { receiptTotal } from "../sales/money";
@@ -7,15 +7,19 @@ import { getReceipt } from "../sales/receipt-queries";
 import { type CardCheckoutOptions, registerSalesServices } from "../sales/services";
 import { openReceiptWith, resetTill } from "../sales/testing";
 import type { Receipt } from "../sales/types";
+import { playErrorSound } from "../shell/widgets/error-sound";
 import { CheckoutRuns } from "./checkout-runs";
 import { PosState } from "./pos-state";
+import { ReceiptActions } from "./receipt-actions";
 
 vi.mock("../payments/service", () => ({ cancelSoloCheckoutForUpdate: vi.fn() }));
+vi.mock("../shell/widgets/error-sound", () => ({ playErrorSound: vi.fn() }));
 
 /** A card reader: each payment it was given, with the total that it showed. */
 let payments: { total: number; pay(): void }[];
 let state: PosState;
 let runs: CheckoutRuns;
+let receipts: ReceiptActions;
 
 async function stopPayment(id: string) {
   const alreadyPaid = getReceipt(id)?.status === "paid";
@@ -40,6 +44,8 @@ beforeEach(() => {
   vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(stopPayment);
   state = new PosState();
   runs = new CheckoutRuns(state);
+  receipts = new ReceiptActions(state, runs);
+  vi.mocked(playErrorSound).mockClear();
   return () => vi.useRealTimers();
 });
 
@@ -96,6 +102,73 @@ test.each<[name: string, interfere: (id: string) => void, shown: object]>([
     await vi.advanceTimersByTimeAsync(0);
   }
   expect(state.get()).toMatchObject({ ...IDLE, ...shown });
+});
+
+describe("a customer who pays in cash after all", () => {
+  test("gets the receipt back as soon as the card was certainly not charged", async () => {
+    const id = await startCardPayment();
+    let prove = () => {};
+    vi.mocked(cancelSoloCheckoutForUpdate).mockImplementation(async () => {
+      await new Promise<void>((resolve) => (prove = resolve));
+      return stopPayment(id);
+    });
+    receipts.close();
+    receipts.close();
+    // The customer's display still offers to round up.
+    runs.roundUpTotal();
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(state.get()).toMatchObject({ activeReceipt: { id, status: "pending" }, checkoutBusy: { receiptId: id } });
+    prove();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state.get()).toMatchObject({ ...IDLE, activeReceipt: { id, status: "open", total: 10.4 } });
+    registerSalesServices({ finishTseTransaction: async () => {} });
+    await runs.payCash(20);
+    expect([getReceipt(id)?.paymentMethod, payments.length]).toEqual(["cash", 1]);
+  });
+
+  test("pays nothing more when the card was faster", async () => {
+    const id = await startCardPayment();
+    payments[0]!.pay();
+    receipts.close();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state.get()).toMatchObject({ ...IDLE, activeReceipt: null, viewedReceipt: { id, paymentMethod: "card" } });
+  });
+
+  test("can be left for the next one, and the cashier knows what is still to do", async () => {
+    const id = await startCardPayment();
+    vi.mocked(cancelSoloCheckoutForUpdate).mockReturnValue(new Promise(() => {}));
+    receipts.close();
+    await vi.advanceTimersByTimeAsync(2_000);
+    receipts.close();
+    expect(state.get()).toMatchObject({ ...IDLE, activeReceipt: null, parkedCount: 1, snackbarStays: true });
+    expect(state.get().snackbar).toContain(id);
+  });
+});
+
+test("a till that starts goes on with the card payment that its end cut off", async () => {
+  const { id } = startReceiptCheckout(receiptWriteArgs(openReceiptWith({ price: 10.4 })));
+  const recheckPendingReceipt = vi.fn(async () => ({ receiptId: finalizeReceipt({ id }).id }));
+  registerSalesServices({ recheckPendingReceipt });
+  const next = openReceiptWith({ price: 1 });
+  state.set({ activeReceipt: next });
+  runs.resumeCardPayment();
+  expect([state.get().activeReceipt?.id, recheckPendingReceipt.mock.calls.length]).toEqual([next.id, 0]);
+  expect(state.get().snackbar).toContain(id);
+  state.set({ activeReceipt: null });
+  runs.resumeCardPayment();
+  expect(state.get()).toMatchObject({ activeReceipt: { id } });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state.get()).toMatchObject({ ...IDLE, viewedReceipt: { id, status: "paid" } });
+});
+
+test("a declined card is heard, and stays on the screen until the next step", async () => {
+  state.set({ activeReceipt: openReceiptWith({}) });
+  registerSalesServices({ checkoutReceipt: () => Promise.reject(new Error("declined")) });
+  await runs.payByCard();
+  expect(playErrorSound).toHaveBeenCalledOnce();
+  expect(state.get()).toMatchObject({ snackbar: "declined", snackbarStays: true });
+  runs.showCashFigures({ visible: true, total: 1, amountGiven: 0, change: 0 });
+  expect(state.get().snackbar).toBe("");
 });
 
 test("a total that has become too small for a card ends the payment", async () => {

@@ -10,7 +10,7 @@ import {
 } from "../sales/checkout";
 import type { CheckoutScreen } from "../sales/checkout-state";
 import { persistOpenReceipt } from "../sales/line-operations";
-import { countParkedReceipts, getReceipt } from "../sales/receipt-queries";
+import { countParkedReceipts, getReceipt, listReceipts } from "../sales/receipt-queries";
 import {
   addCoinSmoothTotal,
   addCoinSmoothTotalOnReceipt,
@@ -20,11 +20,14 @@ import {
   roundUpSmoothTotalOnReceipt,
 } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
+import { playErrorSound } from "../shell/widgets/error-sound";
 import { findPayingReceiptId } from "./payment-fields";
 import type { PosState, PosStateChange } from "./pos-state";
 
 /** The reader is asked once for several changes of the total in a row. */
 const CARD_RESTART_DELAY_MS = 300;
+/** A second tap so soon after the first was meant as one. */
+const DOUBLE_TAP_MS = 1_000;
 
 type Smooth = (receipt: Receipt, amount?: number) => Receipt | null;
 
@@ -47,11 +50,17 @@ export class CheckoutRuns {
   private restartTimer: ReturnType<typeof setTimeout> | undefined;
   /** With the total that the reader is to ask for next. Until the payment of the old one has ended, it is only shown. */
   private changed: Receipt | null = null;
+  /** The customer doesn't pay by card after all; null: that isn't being settled. */
+  private givenUpAtMs: number | null = null;
 
   constructor(private readonly state: PosState) {}
 
   private readonly screen: CheckoutScreen = {
     showMessage: (text) => this.state.showMessage(text),
+    showFailure: (text) => {
+      this.state.showLastingMessage(text);
+      void playErrorSound();
+    },
     showPayment: (payment) => {
       const isReceiptChanged = !payment || payment.isOnReader;
       this.state.set({ payment, ...(isReceiptChanged && this.readReceiptsAgain()) });
@@ -133,6 +142,7 @@ export class CheckoutRuns {
   private abortCurrentRun(): void {
     clearTimeout(this.restartTimer);
     this.changed = null;
+    this.givenUpAtMs = null;
     this.currentRun?.abort();
     this.currentRun = null;
   }
@@ -147,9 +157,10 @@ export class CheckoutRuns {
       (...args: Args) => {
         if (isCurrentRun()) show(...args);
       };
-    const { showMessage, showPayment, showPaid, showReceiptOnReader } = this.screen;
+    const { showMessage, showFailure, showPayment, showPaid, showReceiptOnReader } = this.screen;
     const screen = {
       showMessage: ifCurrent(showMessage),
+      showFailure: ifCurrent(showFailure),
       showPayment: ifCurrent(showPayment),
       showPaid: ifCurrent(showPaid),
       showReceiptOnReader: ifCurrent(showReceiptOnReader),
@@ -159,6 +170,7 @@ export class CheckoutRuns {
     );
     if (!isCurrentRun()) return;
     this.currentRun = null;
+    this.givenUpAtMs = null;
     // A refused payment leaves the marks that a restart had set, and they would lock the receipt for good.
     if (this.isPaying) this.screen.showPayment(null);
   }
@@ -171,7 +183,7 @@ export class CheckoutRuns {
     const { activeReceipt, cardCheckoutDisplayActive } = this.state.get();
     const shown = this.changed ?? activeReceipt;
     const stored = shown && getReceipt(shown.id);
-    if (!smoothing || !stored || stored.status === "paid") return;
+    if (!smoothing || !stored || this.givenUpAtMs !== null || stored.status === "paid") return;
     const changed = smoothing.preview(shown, amount);
     if (!changed) return;
     if (cardCheckoutDisplayActive || stored.status === "pending") {
@@ -188,28 +200,88 @@ export class CheckoutRuns {
     }
   };
 
-  /** The customer may have been faster: only a payment that certainly came to nothing makes room for the new total. */
   private restartCardPayment(changed: Receipt): Promise<void> {
+    return this.endCardPayment(changed.id, changed, async (run) => {
+      const activeReceipt = persistOpenReceipt(changed);
+      this.state.set({ activeReceipt });
+      await checkoutActiveReceipt({ ...run, activeReceipt, replaceReaderCheckout: true });
+    });
+  }
+
+  /**
+   * For a customer who pays otherwise: the reader stops, and the receipt opens by itself. False: there is no card
+   * payment to end, or the cashier won't wait until its end is certain.
+   */
+  giveUpCardPayment(): boolean {
+    const { activeReceipt, cardCheckoutDisplayActive } = this.state.get();
+    if (!activeReceipt || !cardCheckoutDisplayActive) return false;
+    if (this.givenUpAtMs !== null) return Date.now() - this.givenUpAtMs < DOUBLE_TAP_MS;
+    void this.endCardPayment(activeReceipt.id, null, ({ screen }) => {
+      screen.showPayment(null);
+      screen.showMessage(t("checkout.cardNotCharged", "The card was not charged. The receipt is open again."));
+    });
+    this.givenUpAtMs = Date.now();
+    this.screen.showPayment({ by: "card", receiptId: activeReceipt.id });
+    this.state.showLastingMessage(
+      t(
+        "checkout.endingCardPayment",
+        "Card payment is being cancelled. The receipt opens once it is certain that the card was not charged.",
+      ),
+    );
+    return true;
+  }
+
+  /** The customer may have been faster: only a payment that certainly came to nothing makes room for what comes next. */
+  private endCardPayment(
+    receiptId: string,
+    changed: Receipt | null,
+    goOn: (run: CardRun) => void | Promise<void>,
+  ): Promise<void> {
     return this.runOnReader(async (run) => {
       const { screen, signal, isCurrentRun } = run;
       this.changed = changed;
       try {
-        const { alreadyPaid, cancelled } = await cancelSoloCheckoutForUpdate(changed.id, { signal });
+        const { alreadyPaid, cancelled } = await cancelSoloCheckoutForUpdate(receiptId, { signal });
         if (!isCurrentRun()) return;
         this.changed = null;
         if (alreadyPaid) {
-          screen.showPaid(changed.id, getReceipt(changed.id));
+          screen.showPaid(receiptId, getReceipt(receiptId));
           screen.showMessage(t("checkout.paymentSuccessful", "Payment successful"));
-        } else if (cancelled) {
-          const activeReceipt = persistOpenReceipt(changed);
-          this.state.set({ activeReceipt });
-          await checkoutActiveReceipt({ ...run, activeReceipt, replaceReaderCheckout: true });
+        } else if (cancelled) await goOn(run);
+        else {
+          screen.showPayment(null);
+          screen.showFailure(t("checkout.paymentStillPending", "Payment still pending on SumUp"));
         }
       } catch (error) {
         if (!isCurrentRun()) return;
         this.changed = null;
-        screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
+        screen.showPayment(null);
+        screen.showFailure(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
       }
     });
+  }
+
+  /** A payment that the end of the till cut off goes on, with its receipt on the screen. */
+  resumeCardPayment(): void {
+    const pending = listReceipts({ status: "pending", limit: 1 })[0];
+    if (!pending) return;
+    if (this.state.get().activeReceipt) {
+      this.tellPending(pending.id);
+      return;
+    }
+    this.state.set({ activeReceipt: pending });
+    // The receipt's tiles ask the reader what it waits for only if they were there before.
+    this.restartTimer = setTimeout(this.recheck);
+  }
+
+  /** Its receipt is not on the screen, where somebody might take the customer's money again. */
+  tellPending(receiptId: string): void {
+    this.state.showLastingMessage(
+      t(
+        "checkout.pendingLeft",
+        'It is not yet certain whether receipt {{receiptId}} was paid by card. Before the customer pays again: tap "Open parked" and check it.',
+        { receiptId },
+      ),
+    );
   }
 }

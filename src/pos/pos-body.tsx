@@ -83,6 +83,7 @@ function SalesDialogs({ pos }: { pos: PosController }) {
   const product = usePosState(pos, ({ pendingOptionsProduct }) => pendingOptionsProduct);
   const message = usePosState(pos, ({ snackbar }) => snackbar);
   const messageCount = usePosState(pos, ({ snackbarCount }) => snackbarCount);
+  const messageStays = usePosState(pos, ({ snackbarStays }) => snackbarStays);
   const [close] = useState(() => ({
     customLine: () => state.set({ customLineDialogOpen: false }),
     message: () => state.showMessage(""),
@@ -97,7 +98,12 @@ function SalesDialogs({ pos }: { pos: PosController }) {
         onConfirm={receipts.confirmProductOptions}
         onDismiss={receipts.dismissProductOptions}
       />
-      <AppSnackbar key={messageCount} visible={message !== ""} onDismiss={close.message}>
+      <AppSnackbar
+        key={messageCount}
+        visible={message !== ""}
+        onDismiss={close.message}
+        duration={messageStays ? Number.POSITIVE_INFINITY : undefined}
+      >
         {message}
       </AppSnackbar>
     </>

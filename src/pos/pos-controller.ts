@@ -59,6 +59,7 @@ export class PosController {
       }),
     ];
     this.restore();
+    this.checkout.resumeCardPayment();
     // After a power cut the display still shows the customer of then.
     this.display.publishSoon();
     // A check that fails is made up for by the next one.

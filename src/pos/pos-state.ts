@@ -20,6 +20,8 @@ interface OwnFields {
   snackbar: string;
   /** Tells a message from the same one before it, which may be about to go. */
   snackbarCount: number;
+  /** It doesn't go by itself, but with the next thing that is done. */
+  snackbarStays: boolean;
   /** Each opening of the history counts it up, so that the history reads its list again. */
   reconHistoryKey: number;
   historyMonthsAgo: number;
@@ -50,6 +52,7 @@ export class PosState {
     pendingOptionsProduct: null,
     snackbar: "",
     snackbarCount: 0,
+    snackbarStays: false,
     reconHistoryKey: 0,
     historyMonthsAgo: 0,
     historyYearsAgo: 0,
@@ -65,16 +68,23 @@ export class PosState {
 
   readonly set = ({ panel, payment, ...change }: PosStateChange): void => {
     const before = this.get();
+    const isNextStep = payment || panel || change.activeReceipt !== undefined;
     this.holder.setState({
       ...(panel && panelFields(panel)),
       ...(payment !== undefined && paymentFields(payment)),
+      ...(before.snackbarStays && isNextStep && { snackbar: "", snackbarStays: false }),
       ...change,
     });
     this.followers.notify(before);
   };
 
   readonly showMessage = (text: string): void =>
-    this.set({ snackbar: text, snackbarCount: this.get().snackbarCount + 1 });
+    this.set({ snackbar: text, snackbarCount: this.get().snackbarCount + 1, snackbarStays: false });
+
+  readonly showLastingMessage = (text: string): void => {
+    this.showMessage(text);
+    this.set({ snackbarStays: true });
+  };
 }
 
 /** Something covers the catalog or takes the cashier's choice: nothing may be sold beneath it. */

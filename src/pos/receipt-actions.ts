@@ -15,7 +15,13 @@ import {
 import { createReceiptFromOrder } from "../sales/order-import";
 import type { SoldOption } from "../sales/product-expansion";
 import { cancelReceipt, createOpenReceipt, parkReceipt, unparkReceipt } from "../sales/receipt-lifecycle";
-import { countParkedReceipts, findReceiptForOrder, getReceipt, loadOpenReceipt } from "../sales/receipt-queries";
+import {
+  countParkedReceipts,
+  findReceiptForOrder,
+  getReceipt,
+  getReceiptStatus,
+  loadOpenReceipt,
+} from "../sales/receipt-queries";
 import { ReceiptNotMutableError } from "../sales/receipt-rows";
 import { startReturnReceiptFrom } from "../sales/returns";
 import { isReceiptInCheckout } from "../sales/running-checkouts";
@@ -143,7 +149,14 @@ export class ReceiptActions {
   /** Takes the receipt off the screen and leaves it as it is. */
   readonly dismiss = (): void => {
     this.checkout.abort();
+    const { activeReceipt } = this.state.get();
     this.state.set({ activeReceipt: null, parkedCount: countParkedReceipts() });
+    if (activeReceipt && getReceiptStatus(activeReceipt.id) === "pending") this.checkout.tellPending(activeReceipt.id);
+  };
+
+  /** During a card payment, the first press ends that. */
+  readonly close = (): void => {
+    if (!this.checkout.giveUpCardPayment()) this.dismiss();
   };
 
   readonly reopen = (receiptId: string): void => {

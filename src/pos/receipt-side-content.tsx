@@ -29,7 +29,7 @@ function ActiveReceipt({ pos, receipt }: { pos: PosController; receipt: Receipt 
       onDeleteLine={receipts.deleteLine}
       onPark={receipts.park}
       onCancel={receipts.cancel}
-      onDismiss={receipts.dismiss}
+      onDismiss={receipts.close}
       onRecheck={checkout.recheck}
       onCheckout={checkout.payByCard}
       onCheckoutCash={checkout.payCash}

@@ -11,6 +11,8 @@ export interface Payment {
 /** What a checkout tells the sales screen. The screen decides what that opens, closes and locks. */
 export interface CheckoutScreen {
   showMessage(text: string): void;
+  /** For what the cashier must not miss while looking at the customer: it is heard, and stays until something is done. */
+  showFailure(text: string): void;
   /** Null: it came to nothing, and the cashier gets the receipt back as it is stored. */
   showPayment(payment: Payment | null): void;
   /** The end of a payment that succeeded. Null: paid, but it can't be read. */

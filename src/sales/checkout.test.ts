@@ -20,6 +20,7 @@ function screenWith(activeReceipt: Receipt) {
   const shown = { payment: null as Payment | null, paid: null as Receipt | null };
   const screen: CheckoutScreen = {
     showMessage: (text) => void messages.push(text),
+    showFailure: (text) => void messages.push(text),
     showPayment: (payment) => void Object.assign(shown, { payment }),
     showPaid: (_id, paid) => void Object.assign(shown, { payment: null, paid }),
     showReceiptOnReader: () => {},

@@ -124,6 +124,7 @@ export async function checkoutActiveReceipt(
         release();
         screen.showPayment({ by: "card", receiptId, isOnReader: true });
       },
+      onUncertain: () => tellUncertain(screen),
     });
     if (!isCurrentRun()) return { superseded: true };
     showPaid(screen, result?.receiptId ?? receipt.id);
@@ -132,7 +133,7 @@ export async function checkoutActiveReceipt(
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
     screen.showPayment(null);
-    screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
+    screen.showFailure(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
   } finally {
     release();
     releaseDatabase();
@@ -207,7 +208,7 @@ async function completeCheckout(
     void services.requestOrderSync().catch(() => {});
   } catch (error) {
     screen.showPayment(null);
-    screen.showMessage(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
+    screen.showFailure(describeFailure(error, t("checkout.checkoutFailed", "Checkout failed")));
   } finally {
     release();
     releaseDatabase();
@@ -232,6 +233,7 @@ export async function executeRecheckActiveReceipt(
         );
       },
       onPollingStart: (receiptId) => screen.showPayment({ by: "card", receiptId, isOnReader: true }),
+      onUncertain: () => tellUncertain(screen),
     });
     if (!isCurrentRun()) return { superseded: true };
     showPaid(screen, result?.receiptId ?? requestedId);
@@ -240,10 +242,19 @@ export async function executeRecheckActiveReceipt(
   } catch (error) {
     if (isCheckoutSupersededError(error) || !isCurrentRun()) return { superseded: true };
     screen.showPayment(null);
-    screen.showMessage(describeFailure(error, t("checkout.paymentRecheckFailed", "Payment recheck failed")));
+    screen.showFailure(describeFailure(error, t("checkout.paymentRecheckFailed", "Payment recheck failed")));
   } finally {
     releaseDatabase();
   }
+}
+
+function tellUncertain(screen: CheckoutScreen): void {
+  screen.showFailure(
+    t(
+      "checkout.paymentUncertain",
+      "SumUp does not answer. The receipt stays locked until it is certain whether the card was charged; that can take a minute.",
+    ),
+  );
 }
 
 /** A receipt that can't be read just now is paid all the same. */

@@ -9,6 +9,8 @@ export interface CardCheckoutOptions {
   signal?: AbortSignal;
   /** The reader has the payment; the receipt is pending now. */
   onPollingStart?: (receiptId: string) => void;
+  /** The card service fails to answer: for as long as it does, nobody knows whether the customer has paid. */
+  onUncertain?: () => void;
 }
 
 export interface ReceiptBackupOptions {

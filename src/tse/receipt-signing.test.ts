@@ -119,7 +119,13 @@ describe.each([
       return execute.call(database, sql, params);
     });
     const showMessage = vi.fn();
-    const screen = { showMessage, showPayment: () => {}, showPaid: () => {}, showReceiptOnReader: () => {} };
+    const screen = {
+      showMessage,
+      showFailure: showMessage,
+      showPayment: () => {},
+      showPaid: () => {},
+      showReceiptOnReader: () => {},
+    };
     await checkoutCashActiveReceipt({ activeReceipt: receipt, screen, amountGiven: 10 });
     writing.mockRestore();
     expect(showMessage).toHaveBeenCalledWith(expect.stringContaining("Speicher dieses Geräts ist voll"));

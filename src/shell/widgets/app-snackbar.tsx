@@ -10,6 +10,7 @@ export interface AppSnackbarProps {
   visible: boolean;
   onDismiss: () => void;
   children?: ReactNode;
+  /** Infinity: it waits for the tap. */
   duration?: number;
 }
 
@@ -22,7 +23,7 @@ export function AppSnackbar({ visible, onDismiss, children, duration = APP_SNACK
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new message gets the full time again
   useEffect(() => {
-    if (!isShown) return;
+    if (!isShown || duration === Number.POSITIVE_INFINITY) return;
     const timer = setTimeout(onDismiss, duration);
     return () => clearTimeout(timer);
   }, [isShown, message, duration, onDismiss]);

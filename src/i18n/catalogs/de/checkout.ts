@@ -52,6 +52,13 @@ export const checkout = {
   paymentRecheckFailed: "Erneute Zahlungsprüfung fehlgeschlagen",
   cashCheckoutFailed: "Barzahlung fehlgeschlagen",
   paymentSuccessful: "Zahlung erfolgreich",
+  paymentUncertain:
+    "SumUp antwortet nicht. Der Beleg bleibt gesperrt, bis feststeht, ob die Karte belastet wurde. Das kann eine Minute dauern.",
+  endingCardPayment:
+    "Kartenzahlung wird abgebrochen. Der Beleg ist wieder frei, sobald feststeht, dass die Karte nicht belastet wurde.",
+  cardNotCharged: "Die Karte wurde nicht belastet. Der Beleg ist wieder offen.",
+  pendingLeft:
+    "Ob Beleg {{receiptId}} mit Karte bezahlt ist, steht noch nicht fest. Bevor der Kunde noch einmal zahlt: „Geparkten öffnen“ antippen und prüfen.",
   readerProcessingReceipt: "Terminal verarbeitet Beleg {{receiptId}}",
   readerCheckoutReceiptNotFound: "Terminal-Checkout-Beleg {{receiptId}} wurde nicht gefunden",
   transactionNotFound: "Transaktion nicht gefunden",

@@ -50,6 +50,13 @@ export const checkout = {
   paymentRecheckFailed: "Payment recheck failed",
   cashCheckoutFailed: "Cash checkout failed",
   paymentSuccessful: "Payment successful",
+  paymentUncertain:
+    "SumUp does not answer. The receipt stays locked until it is certain whether the card was charged; that can take a minute.",
+  endingCardPayment:
+    "Card payment is being cancelled. The receipt opens once it is certain that the card was not charged.",
+  cardNotCharged: "The card was not charged. The receipt is open again.",
+  pendingLeft:
+    'It is not yet certain whether receipt {{receiptId}} was paid by card. Before the customer pays again: tap "Open parked" and check it.',
   readerProcessingReceipt: "Reader is processing receipt {{receiptId}}",
   readerCheckoutReceiptNotFound: "Reader checkout receipt {{receiptId}} was not found",
   transactionNotFound: "Transaction not found",
