@@ -167,6 +167,8 @@ test("a declined card is heard, and stays on the screen until the next step", as
   await runs.payByCard();
   expect(playErrorSound).toHaveBeenCalledOnce();
   expect(state.get()).toMatchObject({ snackbar: "declined", snackbarStays: true });
+  state.set({ activeReceipt: getReceipt(state.get().activeReceipt!.id) });
+  expect(state.get().snackbar).toBe("declined");
   runs.showCashFigures({ visible: true, total: 1, amountGiven: 0, change: 0 });
   expect(state.get().snackbar).toBe("");
 });

@@ -68,7 +68,7 @@ export class PosState {
 
   readonly set = ({ panel, payment, ...change }: PosStateChange): void => {
     const before = this.get();
-    const isNextStep = payment || panel || change.activeReceipt !== undefined;
+    const isNextStep = payment || panel || isOtherSale(before.activeReceipt, change.activeReceipt);
     this.holder.setState({
       ...(panel && panelFields(panel)),
       ...(payment !== undefined && paymentFields(payment)),
@@ -85,6 +85,11 @@ export class PosState {
     this.showMessage(text);
     this.set({ snackbarStays: true });
   };
+}
+
+/** Not when the same receipt is only read again. */
+function isOtherSale(before: Receipt | null, next: Receipt | null | undefined): boolean {
+  return next !== undefined && (next?.id !== before?.id || next?.total !== before?.total);
 }
 
 /** Something covers the catalog or takes the cashier's choice: nothing may be sold beneath it. */
