@@ -73,6 +73,8 @@ describe.each([
     page = await openTill();
     unit = await bind();
     await page.evaluate(() => till.refreshTseStatus());
+    // Another poll may have been under way: then this one follows it.
+    await page.waitForFunction(() => till.getTseStatus().publicKey);
     return async () => {
       delay(0);
       peer().setMishap("none");
