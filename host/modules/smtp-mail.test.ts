@@ -53,6 +53,9 @@ test.each<[code: string, changes: Partial<EmailMessage>, smtp: Partial<EmailMess
   ["MAIL_SETTINGS", { to: "a@laden.example\r\nBcc: fremd@x.example" }, {}, {}],
   ["MAIL_SETTINGS", {}, { port: Number.NaN }, {}],
   ["MAIL_SETTINGS", {}, { from: " " }, {}],
+  ["MAIL_SETTINGS", {}, { from: "Bäckerei Müller" }, {}],
+  ["MAIL_SETTINGS", { to: "chefin@laden.example, buero" }, {}, {}],
+  ["MAIL_SETTINGS", { to: "chefin@laden.example buero@laden.example" }, {}, {}],
 ])("%s: %o %o %o", async (code, changes, smtp, faults) => {
   server.setFaults(faults);
   await expect(smtpMail.sendMail(messageFor(changes, smtp))).rejects.toMatchObject({ code });

@@ -1,4 +1,5 @@
 import { createTransport } from "nodemailer";
+import parseAddresses from "nodemailer/lib/addressparser";
 import { getDeployment } from "../../src/platform/deployment";
 import type { EmailMessage, MailFailure, SmtpConfig, SmtpMailModule } from "../../src/platform/smtp-mail";
 import { createTrust, findServerAddress } from "./https";
@@ -57,6 +58,14 @@ function checkMessage({ smtp, to, subject }: EmailMessage): void {
   }
   if ([smtp.from, smtp.host, to].some((text) => !text.trim())) {
     throw fail("MAIL_SETTINGS", "Sender, server and receiver are needed");
+  }
+  // The library would leave out what is no address, and the shop would wait for that mail.
+  if (
+    ![smtp.from, to].every((text) =>
+      parseAddresses(text, { flatten: true }).every(({ address }) => /.@./.test(address)),
+    )
+  ) {
+    throw fail("MAIL_SETTINGS", "Sender and receiver must be mail addresses, with commas between several");
   }
   if (!Number.isInteger(smtp.port) || smtp.port < 1 || smtp.port > 65_535) {
     throw fail("MAIL_SETTINGS", "The port is not a number from 1 to 65535");
