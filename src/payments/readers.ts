@@ -12,7 +12,7 @@ import {
   sumupPost,
 } from "./card-service";
 import { redactSecret, sumupLog, sumupWarn } from "./log";
-import { buildReaderOwnershipMetadata, filterReadersByOwnership } from "./reader-ownership";
+import { bearsFirstId, buildReaderOwnershipMetadata, filterReadersByOwnership } from "./reader-ownership";
 
 export interface SumUpReader {
   id: string;
@@ -59,7 +59,11 @@ function unwrap(answer: unknown, what: string): JsonRecord {
 }
 
 export async function listReaders(): Promise<SumUpReader[]> {
-  return filterReadersByOwnership(unwrap(await sumupGet(pathOf()), "readers").items);
+  const readers = filterReadersByOwnership<SumUpReader>(unwrap(await sumupGet(pathOf()), "readers").items);
+  for (const { id, metadata } of readers.filter(bearsFirstId)) {
+    void updateReader(id, { metadata: buildReaderOwnershipMetadata(metadata) }).catch(() => {});
+  }
+  return readers;
 }
 
 export async function createReader(reader: {
