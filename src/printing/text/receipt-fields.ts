@@ -113,7 +113,11 @@ export function buildReceiptValues(source: ReceiptSource): TemplateValues {
 
 /** The name gives way to the rebate: "−12%" cut to "−1" would be another rebate. */
 function describeLine(line: ReceiptLine, locale: string): string {
-  const name = trimmedText(line.name).normalize() || tFor(locale, "print.item");
+  // Shop systems have names of several lines, which would break the columns.
+  const name =
+    trimmedText(line.name)
+      .normalize()
+      .replace(/[\r\n\t]+/g, " ") || tFor(locale, "print.item");
   const rebate = clampRebatePct(line.rebatePct);
   const pct = String(roundToCents(rebate)).replace(".", ",");
   const rebateText = rebate > 0 ? ` ${tFor(locale, "print.lineRebate", { pct })}` : "";

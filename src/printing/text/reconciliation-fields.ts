@@ -87,7 +87,11 @@ export function buildReconciliationFields({ report, locale, readClock }: ReportS
       label("cancelledGross"),
     ),
     cancelled_rows: report.cancelled
-      .map(({ id, reason, gross }) => `${tripleColumnLine(`#${id}`, CANCELLED_ID_WIDTH, reason, amount(gross))}<BR>`)
+      .map(({ id, reason, gross }) => {
+        // Numbers with a prefix are longer than their column; cut, they would all look the same.
+        const columns = reason ? tripleColumnLine(`#${id}`, CANCELLED_ID_WIDTH, reason, amount(gross)) : "";
+        return `${columns || pairLine(`#${id}`, amount(gross))}<BR>`;
+      })
       .join(""),
     cash_heading: label("cashHeading"),
     cash_balance_old_line: amountLine("cashBalanceOld", report.cashBalanceOld),

@@ -45,7 +45,7 @@ const failedCard = { transactionCode: "TX9", cardType: "VISA", cardLast4: "1234"
 
 test("a cash receipt in the columns of the default template", () => {
   const lines = [
-    line({ name: "Karte $total$", qty: 2, rebatePct: 12.5 }),
+    line({ name: "Karte\r\n$total$", qty: 2, rebatePct: 12.5 }),
     line({ name: "Ku\u0308rbiskernbrötchen mit besonders viel Salz", qty: 0.5, taxRate: 19, rebatePct: 10 }),
     line({ name: " ", qty: -1, price: 0.25 }),
   ];
@@ -168,7 +168,7 @@ test("a closing's text, its receipts behind it, and the page that carries it", a
     "Kasse:                                         —\n",
     `Seriennr.: ${report.serial.slice(0, 37)}\n${report.serial.slice(37)}\nLetzter Bericht: -\nBeleg bis`,
     "-2  Retouren                                0,00\n",
-    "#R-1234567                                 10,00\n\nBargeldbestand",
+    "#R-1234567890                              10,00\n\nBargeldbestand",
     "19%         250,00       47,50      297,50\n",
     "BAR                                       210,50\nGesamt                                    210,50\n=",
     "================================================\n                   KASSENBON",
