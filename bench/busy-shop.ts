@@ -36,8 +36,9 @@ export async function prepareBusyShop(browser: Browser, parked: Record<string, n
   file
     .prepare(
       `INSERT INTO receipts (id, status, total, lines_json, created_at, completed_at, payment_method,
-         reconciliation_id, synced)
-       SELECT 'A-' || value, 'paid', 28, ?, '2026-01-01T08:00:00.000Z', '2026-01-01T08:01:00.000Z', 'cash', 1, '1'
+         reconciliation_id, synced, tse_transaction_number, tse_start_json, tse_finish_json)
+       SELECT 'A-' || value, 'paid', 28, ?, '2026-01-01T08:00:00.000Z', '2026-01-01T08:01:00.000Z', 'cash', 1, '1',
+         value, '{}', '{"signatureValue":"c2lnbmVk"}'
        FROM json_each(?)`,
     )
     .run(linesOf(4), JSON.stringify(Array.from({ length: RECEIPTS }, (_, id) => id)));

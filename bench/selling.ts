@@ -9,6 +9,8 @@ const ROUNDS = 20;
 const PRESSES_A_ROUND = 5;
 /** The cashier counts the money. */
 const COUNTING_MS = 300;
+/** Long enough for the page to come to rest: the work it does meanwhile must not pass for the TSE's. */
+const TSE_MS = 50;
 const SLOW_TSE_MS = 2_000;
 const STEP_LIMIT_MS = 50;
 const START_LIMIT_MS = 2_000;
@@ -94,6 +96,7 @@ export async function measureSelling() {
         }
       }
     };
+    shop.tse.setFaults({ delayMs: TSE_MS });
     await takeTurns(async (lineCount, round) => {
       await cashier.openParked(payId(lineCount, round));
       const payment = await timePayment(cashier);

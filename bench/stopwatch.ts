@@ -52,13 +52,16 @@ export async function installStopwatch(page: Page): Promise<void> {
 }
 
 export function percentile95(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length * 0.95)]!;
+  return values.toSorted((a, b) => a - b)[Math.ceil(values.length * 0.95) - 1]!;
 }
+
+const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
 /** A row of the table. */
 export function summarize(step: string, steps: readonly Step[], limitMs: number) {
   return {
     step,
+    medianMs: median(steps.map(({ paintedMs }) => paintedMs)),
     scriptP95Ms: percentile95(steps.map(({ scriptMs }) => scriptMs)),
     p95Ms: percentile95(steps.map(({ paintedMs }) => paintedMs)),
     limitMs,

@@ -68,7 +68,8 @@ export class CheckoutRuns {
     showPaid: (id, receipt) => {
       if (this.state.get().activeReceipt?.id === id) this.state.set({ activeReceipt: null });
       this.state.set({
-        ...this.readReceiptsAgain(),
+        // With no receipt open, what is parked is counted when the cashier leaves the paid one.
+        ...(this.state.get().activeReceipt && this.readReceiptsAgain()),
         payment: null,
         panel: { name: "paidReceipt", id, receipt },
         lastReceiptId: id,

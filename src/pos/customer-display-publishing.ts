@@ -7,8 +7,8 @@ import type { CustomerDisplayCheckoutState, CustomerDisplayPaidReceiptState } fr
 import type { CheckoutRuns } from "./checkout-runs";
 import type { PosBodyState, PosState } from "./pos-state";
 
-/** After the frame that the cashier waits for; several changes in a row are one. */
-const PUBLISH_DELAY_MS = 20;
+/** After the frame that the cashier waits for; several changes in a row are one, told after the last. */
+const PUBLISH_DELAY_MS = 50;
 
 const PUBLISHED_FIELDS = [
   "activeReceipt",
@@ -38,11 +38,11 @@ export class CustomerDisplayPublishing {
   };
 
   publishSoon(): void {
-    this.timer ??= setTimeout(this.publish, PUBLISH_DELAY_MS);
+    clearTimeout(this.timer);
+    this.timer = setTimeout(this.publish, PUBLISH_DELAY_MS);
   }
 
   private readonly publish = (): void => {
-    this.timer = undefined;
     const state = this.state.get();
     publishMainDisplayState({
       receipt: state.activeReceipt,

@@ -7,9 +7,11 @@ import { Text, useAppTheme } from "../shell/widgets/kit";
 import { scrollToCentre, scrollToEnd } from "../shell/widgets/smooth-scroll";
 import { detectReceiptLineFlash, type ReceiptLineFlash } from "./line-flash";
 import { ReceiptLineItem } from "./receipt-line-item";
-import { RowGroup } from "./row-group";
+import { RowGroup, USUAL_ROW_HEIGHT_PX } from "./row-group";
 
-const ROWS_IN_GROUP = 20;
+const ROWS_IN_GROUP = 10;
+/** At least so much of the window's height belongs to app bar, heading and tiles. */
+const OTHER_HEIGHT_PX = 250;
 
 export interface ReceiptLinesProps {
   receipt: Receipt;
@@ -64,7 +66,7 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, emptyText
           // biome-ignore lint/suspicious/noArrayIndexKey: a group is a stretch of the list, whatever it holds
           key={group}
           rowCount={lines.length}
-          isNeeded={group === 0 || lines.some(({ id }) => id === flash.lineId)}
+          isNeeded={isAtTop(group) || lines.some(({ id }) => id === flash.lineId)}
         >
           {() =>
             lines.map((line, index) => {
@@ -106,6 +108,11 @@ export function ReceiptLines({ receipt, onLinePress, heading, summary, emptyText
       {content}
     </ScrollView>
   );
+}
+
+/** In sight before any scrolling, and so drawn with the first frame. */
+function isAtTop(group: number): boolean {
+  return group === 0 || group * ROWS_IN_GROUP * USUAL_ROW_HEIGHT_PX < innerHeight - OTHER_HEIGHT_PX;
 }
 
 function groupsOf(lines: readonly ReceiptLine[]): ReceiptLine[][] {

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 
 /** Drawn beforehand, so that a flick of the finger finds rows there. */
 const MARGIN = "600px 0px";
-const USUAL_ROW_HEIGHT_PX = 57;
+export const USUAL_ROW_HEIGHT_PX = 57;
 
 export interface RowGroupProps {
   rowCount: number;
