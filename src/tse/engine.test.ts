@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { resetTill } from "../sales/testing";
+import { listPaidMissingTseFinish } from "../sales/receipt-queries";
+import { openReceiptWith, payCash, resetTill } from "../sales/testing";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { defineServices } from "../storage/services";
 import { saveTseSettings } from "../storage/settings/tse";
@@ -51,6 +52,19 @@ test("after a reset of the database the service knows nothing of the old TSE", a
   defineServices([{ name: "TSE", start: startTseService, stop: stopTseService, runsOnCustomerDisplay: false }]);
   await resetLocalDatabase();
   expect(getTseStatus()).toMatchObject({ phase: "not-configured", serial: "", nextPollAt: null });
+});
+
+test("a stopped service leaves no signature on its way to a database that may be exchanged now", async () => {
+  for (let count = 0; count < 20; count++) payCash(openReceiptWith({ price: 3 }));
+  tse.setDelay(20);
+  startTseService();
+  const countFinishes = () => tse.signing.log.filter(({ operation }) => operation === "FinishTransaction").length;
+  await vi.waitFor(() => expect(countFinishes()).toBeGreaterThan(0));
+  await stopTseService();
+  const signed = countFinishes();
+  expect([signed < 20, listPaidMissingTseFinish().length]).toEqual([true, 20 - signed]);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(countFinishes()).toBe(signed);
 });
 
 test("a failed poll shows as an error and keeps what was known", async () => {

@@ -256,9 +256,10 @@ export class TseEngine {
     if (this.isBackfilling || !isCurrent()) return;
     this.isBackfilling = true;
     try {
-      const startedIds = await ensureMissingReceiptTseStarts();
-      const { finishedIds, notOpenErrorIds } = await ensureMissingReceiptTseFinishes();
-      finishedIds.push(...completeReceiptContexts());
+      const startedIds = await ensureMissingReceiptTseStarts(isCurrent);
+      if (!isCurrent()) return;
+      const { finishedIds, notOpenErrorIds } = await ensureMissingReceiptTseFinishes(isCurrent);
+      if (isCurrent()) finishedIds.push(...completeReceiptContexts());
       if (startedIds.length || finishedIds.length || notOpenErrorIds.length) {
         notifyReceiptTseDataChange({ startedIds, finishedIds, notOpenErrorIds });
       }

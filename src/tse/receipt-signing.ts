@@ -50,9 +50,20 @@ function logSkipped(step: string, reason: string): void {
   console.log(`[TSE] Skipping ${step}: ${reason}`);
 }
 
+const stepsUnderWay = new Set<Promise<unknown>>();
+
 /** Starts and finishes of one receipt take turns, so that each finds on the receipt what the one before has stored. */
 function inTurn<Result>(id: string, step: () => Promise<Result>): Promise<Result> {
-  return runExclusively(`receipt ${id}`, step);
+  const turn = runExclusively(`receipt ${id}`, step);
+  stepsUnderWay.add(turn);
+  const forget = () => void stepsUnderWay.delete(turn);
+  turn.then(forget, forget);
+  return turn;
+}
+
+/** What the TSE is signing now is stored with its receipt afterwards. */
+export async function waitForSigning(): Promise<void> {
+  await Promise.allSettled(stepsUnderWay);
 }
 
 const runningStarts = new Set<Promise<unknown>>();

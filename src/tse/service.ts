@@ -23,7 +23,7 @@ import { epsonSyncTime } from "./epson/epson-login";
 import { closeEpsonTseConnection, resolveEpsonPort } from "./epson/epson-requests";
 import { type EpsonTseProbeResult, probePrinterForEpsonTse } from "./epson/epson-snapshot";
 import { epsonExportTarArchive, type TarExportProgress } from "./epson/epson-transactions";
-import { finishReceiptTseTransaction, startReceiptTseTransaction } from "./receipt-signing";
+import { finishReceiptTseTransaction, startReceiptTseTransaction, waitForSigning } from "./receipt-signing";
 import { hasTseTrouble, type TseStatus } from "./status";
 import { buildTseTarBackupPayloads, type TseTarBackupPayloads } from "./tar-export-payloads";
 
@@ -46,8 +46,9 @@ export function startTseService(): boolean {
   return tseEngine.restart();
 }
 
-export function stopTseService(): void {
+export async function stopTseService(): Promise<void> {
   tseEngine.stop();
+  await waitForSigning();
 }
 
 export function restartTseService(): boolean {

@@ -7,6 +7,7 @@ import {
   listPaidMissingTseFinish,
 } from "../sales/receipt-queries";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
+import type { IsCurrent } from "../storage/single-run";
 import { getActiveTse } from "./active-tse";
 import { buildCancelledReceiptProcessData } from "./process-data";
 import {
@@ -30,10 +31,13 @@ function listDue(list: (options: { limit: number }) => string[]): string[] {
     .slice(0, RECEIPTS_PER_RUN);
 }
 
+type Step = "start" | "finish";
+
 /** Stops at the first trouble of the whole TSE, which the next receipts would only meet again. */
-async function signEach(step: "start" | "finish", ids: string[], sign: (id: string) => Promise<unknown>) {
+async function signEach(step: Step, ids: string[], isWanted: IsCurrent, sign: (id: string) => Promise<unknown>) {
   if (ids.length) console.log(`[TSE] Backfilling ${step} transactions for ${ids.length} receipt(s)`);
   for (const id of ids) {
+    if (!isWanted()) break;
     try {
       await sign(id);
     } catch (error) {
@@ -44,9 +48,11 @@ async function signEach(step: "start" | "finish", ids: string[], sign: (id: stri
   }
 }
 
-export async function ensureMissingReceiptTseStarts(): Promise<string[]> {
+const always = () => true;
+
+export async function ensureMissingReceiptTseStarts(isWanted: IsCurrent = always): Promise<string[]> {
   const startedIds: string[] = [];
-  await signEach("start", listDue(listOpenOrParkedMissingTseStart), async (id) => {
+  await signEach("start", listDue(listOpenOrParkedMissingTseStart), isWanted, async (id) => {
     const receipt = await startReceiptTseTransaction(id, { isRepeated: true });
     if (receipt?.tseTransactionNumber || receipt?.tseStart?.logTime) startedIds.push(id);
   });
@@ -54,13 +60,13 @@ export async function ensureMissingReceiptTseStarts(): Promise<string[]> {
 }
 
 /** A receipt whose transaction the TSE no longer holds is marked and doesn't keep the others from their signatures. */
-export async function ensureMissingReceiptTseFinishes(): Promise<{
+export async function ensureMissingReceiptTseFinishes(isWanted: IsCurrent = always): Promise<{
   finishedIds: string[];
   notOpenErrorIds: string[];
 }> {
   const finishedIds: string[] = [];
   const notOpenErrorIds: string[] = [];
-  await signEach("finish", listDue(listPaidMissingTseFinish), async (id) => {
+  await signEach("finish", listDue(listPaidMissingTseFinish), isWanted, async (id) => {
     try {
       await retryReceiptTseFinish(id);
       finishedIds.push(id);
