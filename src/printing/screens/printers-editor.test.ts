@@ -44,10 +44,11 @@ afterEach(() => {
 test("Each role goes to the first printer that can have it, and on to the next when that one goes", () => {
   add({ name: "Handheld", bleTarget: "BLE:1" }, "ble");
   expect(roles()).toEqual(["Handheld", ""]);
-  add({ name: "Theke", ip: " 192.168.1.50 " });
+  add({ name: "Theke", ip: " 192,168,1,50 " });
   add({ name: "Büro", ip: "192.168.1.51" });
   expect(roles()).toEqual(["Handheld", "Theke"]);
   const [handheld, counter] = editor.getState().printers;
+  expect(counter!.ip).toBe("192.168.1.50");
   editor.onSelectReceiptPrinter(counter!.id);
   editor.onEditPrinter(counter!);
   editor.onUpdatePrinterTuning(counter!.id, { printSpeed: "slow" });

@@ -254,9 +254,11 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
   private checkDraft(): EpsonPrinterConfig | undefined {
     const { entries, editingId, deviceName, printSpeed, printDensity, ...state } = this.getState();
     const transport = isEpsonBleAvailable() ? state.transport : "network";
+    // The number pads of German keyboards and tablets have a comma where others have the dot.
+    const ip = entries.ip.trim().replaceAll(",", ".");
     const isComplete = this.check({
       name: false,
-      ip: transport === "network" && !isValidIpv4(entries.ip) && "printer.ipError",
+      ip: transport === "network" && !isValidIpv4(ip) && "printer.ipError",
       bleTarget: transport === "ble" && !entries.bleTarget.trim() && "printer.bleTargetError",
       usbTarget: false,
     });
@@ -266,7 +268,7 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
       id: editingId || `epson-${Date.now()}`,
       name: entries.name.trim() || bleName,
       transport,
-      ip: transport === "network" ? entries.ip.trim() : "",
+      ip: transport === "network" ? ip : "",
       bleTarget: transport === "ble" ? entries.bleTarget.trim() : "",
       usbTarget: transport === "usb" ? entries.usbTarget.trim() || ANY_USB : "",
       bleName,
