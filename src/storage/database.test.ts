@@ -44,9 +44,15 @@ function createOldDatabase(): DatabaseConnection {
   return connection;
 }
 
+/** Each statement passes through `execute`, also those of a batch, so that any of them can fail. */
+function unpackBatches(connection: DatabaseConnection): void {
+  connection.executeBatch = (commands) => commands.map(({ sql, params }) => connection.execute(sql, params));
+}
+
 /** Lets the connection fail at one statement, counted from 0, as a killed process would. */
 function failAt(connection: DatabaseConnection, position: number): { restore: () => void; hasFailed: () => boolean } {
-  const { execute } = connection;
+  const { execute, executeBatch } = connection;
+  unpackBatches(connection);
   let count = 0;
   connection.execute = (sql, params) => {
     if (count++ >= position && sql !== "ROLLBACK") throw new Error("killed");
@@ -54,7 +60,7 @@ function failAt(connection: DatabaseConnection, position: number): { restore: ()
   };
   return {
     restore: () => {
-      connection.execute = execute;
+      Object.assign(connection, { execute, executeBatch });
     },
     hasFailed: () => count > position,
   };
@@ -210,13 +216,14 @@ describe("reset", () => {
   it("takes everything back when one statement fails, and says so", async () => {
     const connection = initDatabase();
     setSetting("company", "Laden");
-    const { execute } = connection;
+    const { execute, executeBatch } = connection;
+    unpackBatches(connection);
     connection.execute = (sql, params) => {
       if (sql.includes("CREATE TABLE IF NOT EXISTS receipts")) throw new Error("disk full");
       return execute(sql, params);
     };
     await expect(resetLocalDatabase()).rejects.toThrow("disk full");
-    connection.execute = execute;
+    Object.assign(connection, { execute, executeBatch });
     expect(getSetting("company")).toBe("Laden");
   });
 });

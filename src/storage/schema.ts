@@ -68,19 +68,29 @@ export function migrateAddColumnIfMissing(
 }
 
 function createTables(connection: DatabaseConnection, tables: readonly TableName[]): void {
-  for (const table of tables) connection.execute(createTableSql(table));
+  connection.executeBatch(tables.map((table) => ({ sql: createTableSql(table) })));
 }
 
 /** One on a missing column can't be made; the layout check then names the column. */
 function createIndexes(connection: DatabaseConnection, indexes: readonly string[]): void {
-  for (const index of indexes) {
+  const statements = indexes.map((index) => `CREATE INDEX IF NOT EXISTS ${index}`);
+  try {
+    // Each start waits for them, and one trip to the database takes as long as all of them.
+    connection.executeBatch(statements.map((sql) => ({ sql })));
+    return;
+  } catch (error) {
+    if (!isMissingColumnError(error)) throw error;
+  }
+  for (const sql of statements) {
     try {
-      connection.execute(`CREATE INDEX IF NOT EXISTS ${index}`);
+      connection.execute(sql);
     } catch (error) {
-      if (!/no such column/.test((error as Error).message)) throw error;
+      if (!isMissingColumnError(error)) throw error;
     }
   }
 }
+
+const isMissingColumnError = (error: unknown) => /no such column/.test((error as Error).message);
 
 function addMissingColumns(connection: DatabaseConnection, table: keyof typeof ADDED_COLUMNS): void {
   const { columns }: TableLayout = TABLES[table];

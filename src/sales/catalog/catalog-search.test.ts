@@ -67,6 +67,20 @@ test.each([
   expect(ids(findCatalogProductsByBarcode(code))).toEqual(expected);
 });
 
+test("a code is found before the catalog is read, with the prices of its variants, and without reading all of it", () => {
+  const execute = vi.spyOn(getDatabase(), "execute");
+  for (const prepare of [() => {}, prepareCatalogSearch]) {
+    upsertProducts(Array.from({ length: 600 }, (_, id) => ({ _id: 1000 + id, name: `Wein ${id}` })));
+    announceDatabaseReplaced();
+    prepare();
+    execute.mockClear();
+    const found = findCatalogProductsByBarcode("4001");
+    expect(found).toMatchObject([{ id: "10", variantCount: 2, variantMinPrice: 4.5, variantMaxPrice: 6 }]);
+    const readRows = execute.mock.results.map(({ value }) => value.rows.length);
+    expect(Math.max(...readRows)).toBeLessThan(5);
+  }
+});
+
 test("the search follows the catalog: changed, new and deleted products, and another database", () => {
   expect(searchCatalogProducts("cola")[0]).toMatchObject({ variantCount: 2, variantMinPrice: 4.5, variantMaxPrice: 6 });
   const execute = vi.spyOn(getDatabase(), "execute");

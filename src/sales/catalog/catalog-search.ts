@@ -2,7 +2,7 @@ import { trimmedText } from "../../platform/values";
 import type { CatalogProductItem } from "../types";
 import { toProductItems } from "./catalog-items";
 import { searchError, searchLog, searchWarn } from "./search-log";
-import { findProducts, getSearchableProducts, type SearchableProduct } from "./search-rows";
+import { findProductsByCode, getSearchableProducts, type SearchableProduct } from "./search-rows";
 
 export { searchError, searchLog, searchWarn } from "./search-log";
 export { prepareCatalogSearch } from "./search-rows";
@@ -47,7 +47,7 @@ export function searchCatalogProducts(query: string): CatalogProductItem[] {
 
 /** `value` is trimmed already; stored values may have blanks around them. */
 function queryProductsByExactField(column: "barcode" | "sku", value: string): CatalogProductItem[] {
-  const read = () => findProducts((row) => trimmedText(row[column]) === value);
+  const read = () => findProductsByCode(column, value);
   return toProductItems(readProducts(read, "barcode lookup failed", { column, value }).map(({ row }) => row));
 }
 

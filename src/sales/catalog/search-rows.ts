@@ -1,4 +1,5 @@
 import type { SqlRow } from "../../platform/sqlite";
+import { trimmedText } from "../../platform/values";
 import { initDatabase } from "../../storage/database";
 import { toNumber } from "../money";
 import { type CatalogChange, onCatalogStored } from "./catalog-changes";
@@ -19,8 +20,8 @@ export interface SearchableProduct {
 
 /** Some 10 ms of reading. */
 const SLICE_ROWS = 500;
-const SELECT_ROWS = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products
-  WHERE id IN (SELECT value FROM json_each(?))`;
+const SELECT = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products`;
+const SELECT_ROWS = `${SELECT} WHERE id IN (SELECT value FROM json_each(?))`;
 
 const products = new Map<string, SearchableProduct>();
 /** The same by name, parents with the statistics of their variants; null when it must be made anew. */
@@ -36,8 +37,14 @@ onCatalogStored((change: CatalogChange) => {
   else if (unread) for (const [id, row] of change) keep(id, row);
 });
 
+const toSearchable = (row: SqlRow): SearchableProduct => ({
+  row,
+  name: asText(row.name),
+  haystack: catalogProductHaystack(row),
+});
+
 function keep(id: string, row: SqlRow | null | undefined): void {
-  if (row) products.set(id, { row, name: asText(row.name), haystack: catalogProductHaystack(row) });
+  if (row) products.set(id, toSearchable(row));
   else products.delete(id);
   unread?.delete(id);
   sorted = null;
@@ -65,18 +72,30 @@ export function getSearchableProducts(): readonly SearchableProduct[] {
   readUnread(Number.POSITIVE_INFINITY);
   if (!sorted) {
     sorted = [...products.values()].sort(byName);
-    addVariantStatistics(sorted);
+    addVariantStatistics(sorted, sorted);
   }
   return sorted;
 }
 
 /** For the few that a scan may mean: while the shop syncs, putting all of them in order would hold up each scan. */
-export function findProducts(isWanted: (row: SqlRow) => boolean): readonly SearchableProduct[] {
-  readUnread(Number.POSITIVE_INFINITY);
-  if (sorted) return sorted.filter(({ row }) => isWanted(row));
-  const found = [...products.values()].filter(({ row }) => isWanted(row)).sort(byName);
-  if (found.length > 0) addVariantStatistics(found);
+export function findProductsByCode(column: "barcode" | "sku", code: string): readonly SearchableProduct[] {
+  const isWanted = ({ row }: SearchableProduct) => trimmedText(row[column]) === code;
+  const isRead = unread?.size === 0;
+  if (isRead && sorted) return sorted.filter(isWanted);
+  const candidates = isRead ? [...products.values()] : readCandidates(column, code);
+  const found = candidates.filter(isWanted).sort(byName);
+  if (found.length > 0) addVariantStatistics(found, candidates);
   return found;
+}
+
+/** The first scan after a start doesn't wait until the whole catalog is read. */
+function readCandidates(column: "barcode" | "sku", code: string): SearchableProduct[] {
+  const { rows } = initDatabase().execute(
+    `WITH found AS (SELECT id FROM products WHERE instr(${column}, ?) > 0)
+     ${SELECT} WHERE id IN (SELECT id FROM found UNION SELECT id FROM products WHERE parent IN (SELECT id FROM found))`,
+    [code],
+  );
+  return rows._array.map(toSearchable);
 }
 
 function listUnread(): Set<string> {
@@ -104,9 +123,9 @@ function byName(a: SearchableProduct, b: SearchableProduct): number {
   return a.name < b.name ? -1 : Number(a.name > b.name);
 }
 
-function addVariantStatistics(parents: readonly SearchableProduct[]): void {
+function addVariantStatistics(parents: readonly SearchableProduct[], all: readonly SearchableProduct[]): void {
   const pricesOf = new Map(parents.map(({ row }) => [asText(row.id), [] as number[]]));
-  for (const { row } of products.values()) {
+  for (const { row } of all) {
     if (isVariant(row)) pricesOf.get(asText(row.parent))?.push(toNumber(row.price));
   }
   for (const { row } of parents) {
