@@ -46,6 +46,8 @@ describe("scanner", () => {
     await cashier.scan("4711");
     await expect.poll(() => lineOf("4711").textContent()).toContain("2 × ?");
     await expect.poll(() => beeps).toBe(2);
+    const [row, panel] = await Promise.all([lineOf("4711").boundingBox(), cashier.get("receipt-side").boundingBox()]);
+    expect(row!.width).toBe(panel!.width);
     await cashier.press("receipt-action-cash");
     await cashier.press("dialog-cash-checkout-complete");
     await message('Vor dem Kassieren Preis für "4711" festlegen').waitFor();

@@ -4,6 +4,9 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 const MARGIN = "600px 0px";
 export const USUAL_ROW_HEIGHT_PX = 57;
 
+/** Rows that can be pressed are buttons, which are no wider than their text anywhere else. */
+const ROWS = { display: "flex", flexDirection: "column" } as const;
+
 export interface RowGroupProps {
   rowCount: number;
   /** Also out of sight. */
@@ -26,7 +29,7 @@ export function RowGroup({ rowCount, isNeeded, children }: RowGroupProps) {
   }, []);
   const isShown = isNear || isNeeded;
   return (
-    <div ref={box} style={isShown ? undefined : { height: heightPx }}>
+    <div ref={box} style={isShown ? ROWS : { height: heightPx }}>
       {isShown && children()}
     </div>
   );

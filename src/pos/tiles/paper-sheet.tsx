@@ -1,5 +1,6 @@
 import { Image, StyleSheet, View } from "react-native";
 import type { ReceiptRenderResult } from "../../printing/receipt-render";
+import { ShrunkPrint } from "./shrunk-print";
 
 export const paperMargin = (scale: number) => Math.round(20 * scale);
 
@@ -16,12 +17,15 @@ export interface PaperSheetProps {
 export function PaperSheet({ image: { dataUrl, width, height }, scale, label, isRaised }: PaperSheetProps) {
   return (
     <View style={[styles.paper, { padding: paperMargin(scale) }, isRaised && styles.raised]}>
-      <Image
-        source={{ uri: dataUrl }}
-        accessibilityLabel={label}
-        style={{ width: width * scale, height: height * scale }}
-        resizeMode="stretch"
-      />
+      <View>
+        <Image
+          source={{ uri: dataUrl }}
+          accessibilityLabel={label}
+          style={{ width: width * scale, height: height * scale }}
+          resizeMode="stretch"
+        />
+        <ShrunkPrint dataUrl={dataUrl} width={width} height={height} scale={scale} />
+      </View>
     </View>
   );
 }
