@@ -138,6 +138,7 @@ test("TSE data moves a receipt through the backfill lists", () => {
   expect(queries.setReceiptTseError(open.id, " x ")?.tseError).toBe(" x ");
   expect(queries.listPaidMissingTseFinish()).toEqual([]);
   expect(queries.setReceiptTseError(open.id, "   ")?.tseError).toBeNull();
-  expect(queries.saveReceiptTseFinish(open.id, null, { note: "n" })).toMatchObject({ tseError: null, note: "n" });
+  queries.saveReceiptTseFinish(open.id, null, { note: "n" });
+  expect(queries.getReceipt(open.id)).toMatchObject({ tseError: null, note: "n" });
   expect(queries.listPaidMissingTseFinish()).toEqual([]);
 });

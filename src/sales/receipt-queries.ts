@@ -168,15 +168,14 @@ export function saveReceiptTseStart(id: string, start: object): Receipt | null {
   });
 }
 
-export function saveReceiptTseFinish(id: string, finish?: object | null, context?: object | null): Receipt | null {
-  return setReceiptColumns(id, {
-    tse_finish_json: JSON.stringify(finish ?? {}),
-    tse_context_json: JSON.stringify(context ?? {}),
-    tse_error: null,
-  });
+/** The customer waits for this and the next: nothing is read back. */
+export function saveReceiptTseFinish(id: string, finish?: object | null, context?: object | null): void {
+  initDatabase().execute(
+    "UPDATE receipts SET tse_finish_json = ?, tse_context_json = ?, tse_error = NULL WHERE id = ?",
+    [JSON.stringify(finish ?? {}), JSON.stringify(context ?? {}), id],
+  );
 }
 
-/** Between a customer's money and the signature: nothing is read back. */
 export function saveReceiptTseContext(id: string, context: object): void {
   initDatabase().execute("UPDATE receipts SET tse_context_json = ? WHERE id = ?", [JSON.stringify(context), id]);
 }

@@ -122,16 +122,16 @@ async function startTransaction(id: string, isRepeated: boolean): Promise<Receip
   return receipt;
 }
 
-/** Signs a receipt that is being paid or cancelled. Nothing comes back when there was nothing to sign with. */
+/** Signs a receipt that is being paid or cancelled. False: there was nothing to sign with. */
 export async function finishReceiptTseTransaction(
   receipt: ReceiptOrId,
   paymentClass: PaymentClass = "cash",
-): Promise<Receipt | null> {
+): Promise<boolean> {
   const id = idOf(receipt);
   let hasSaleGoneOn = false;
   const signing = inTurn(id, () => finishInTurn(id, paymentClass, () => hasSaleGoneOn));
-  const followUp = (signed: Receipt | null) => {
-    if (hasSaleGoneOn && signed?.tseFinish) notifyReceiptTseDataChange({ finishedIds: [id] });
+  const followUp = (isSigned: boolean) => {
+    if (hasSaleGoneOn && isSigned) notifyReceiptTseDataChange({ finishedIds: [id] });
   };
   signing.then(followUp).catch((error) => {
     if (hasSaleGoneOn) console.error(`[TSE] Late finish failed for ${id}:`, errorMessage(error));
@@ -146,14 +146,14 @@ export async function finishReceiptTseTransaction(
   });
 }
 
-async function finishInTurn(id: string, paymentClass: PaymentClass, isLate: () => boolean): Promise<Receipt | null> {
+async function finishInTurn(id: string, paymentClass: PaymentClass, isLate: () => boolean): Promise<boolean> {
   const step = "finish transaction";
   let stored = getReceiptTseContext(id);
   if (!stored) return skip(step, "receipt not found in database");
   if (!stored.transactionNumber) return skip(step, `receipt ${id} has no stored TSE transactionNumber`);
   if (!isTseConfigured()) return skip(step, "TSE not configured");
   const { tseFinish } = stored.receipt;
-  if (tseFinish && isSignatureValid(stored.receipt, paymentClass)) return stored.receipt;
+  if (tseFinish && isSignatureValid(stored.receipt, paymentClass)) return true;
   if (!tseFinish && needsPresentSerial(stored.tseStart)) await waitForPresentSerial();
   const isElsewhere = !tseFinish && isStartedElsewhere(stored.tseStart);
   if (isElsewhere && isCompleted(stored.receipt)) {
@@ -177,12 +177,14 @@ async function finishInTurn(id: string, paymentClass: PaymentClass, isLate: () =
   const finish = await forThisDatabase(getActiveTse().finish(toText(transactionNumber), { processData }));
   forgetRefusal(id);
   const save = () => saveReceiptTseFinish(id, finish, context);
-  return isLate() ? withLateBackup(save) : save();
+  if (isLate()) withLateBackup(id, save);
+  else save();
+  return true;
 }
 
-function skip(step: string, reason: string): null {
+function skip(step: string, reason: string): false {
   logSkipped(step, reason);
-  return null;
+  return false;
 }
 
 /** A paid receipt never changes; an open one may have, after a crash between its signature and its completion. */
@@ -206,20 +208,17 @@ export function completeReceiptContexts(): string[] {
   const completable = signed.filter(({ tseStart }) => tseStart && isPresentTse(tseStart));
   return completable.map(({ id, tseContext }) => {
     const context = { ...tseContext, publicKey, algorithm, timeFormat, signingTimeFormat };
-    withLateBackup(() => {
-      saveReceiptTseContext(id, context);
-      return getReceipt(id);
-    });
+    withLateBackup(id, () => saveReceiptTseContext(id, context));
     return id;
   });
 }
 
 /** For receipts that were backed up without their signature: the new backup is stored together with it. */
-function withLateBackup(save: () => Receipt | null): Receipt | null {
-  return runInTransaction(() => {
-    const receipt = save();
+function withLateBackup(id: string, save: () => void): void {
+  runInTransaction(() => {
+    save();
+    const receipt = getReceipt(id);
     if (receipt) getSalesServices().enqueueReceiptS3Backup(receipt, { reason: "tse_finish_backfill" });
-    return receipt;
   });
 }
 
@@ -237,7 +236,8 @@ async function retryInTurn(id: string): Promise<Receipt> {
   if (!receipt || !isCompleted(receipt)) throw tseFinishFailed();
   if (!getReceiptTseContext(id)?.transactionNumber) await startInTurn(id, true);
   try {
-    const signed = await finishInTurn(id, paymentOf(receipt), () => true);
+    const isSigned = await finishInTurn(id, paymentOf(receipt), () => true);
+    const signed = isSigned ? getReceipt(id) : null;
     if (!signed?.tseFinish) throw tseFinishFailed();
     return signed;
   } catch (error) {
