@@ -3,14 +3,13 @@ import { join } from "node:path";
 import Database from "better-sqlite3";
 import {
   checkParameters,
+  connectInProcess,
   OPENING_PRAGMAS,
-  runBatch,
   type SqliteDatabase,
   type StatementResult,
-  toQueryResult,
   toWriteResult,
 } from "../../src/platform/channel/statements";
-import type { DatabaseConnection, SqliteEngine, SqlValue } from "../../src/platform/sqlite";
+import type { SqliteEngine, SqlValue } from "../../src/platform/sqlite";
 
 /** Prepared statements kept per connection; the app's own SQL is a fixed set, so the cap only guards against generated SQL. */
 const MAX_STATEMENTS = 500;
@@ -85,20 +84,10 @@ function restrictToOwner(path: string): void {
 /** Opens each name below one folder; ":memory:" serves tests. */
 export function createFileEngine(folder: string): SqliteEngine {
   return {
-    open: (name) => connect(openSqliteFile(folder === MEMORY ? folder : join(folder, name))),
+    open: (name) => connectInProcess(openSqliteFile(folder === MEMORY ? folder : join(folder, name))),
     location: folder,
     copyFile: async (name) => name,
     setFileAside: async (name) => name,
     replaceFile: async (name) => name,
-  };
-}
-
-function connect(database: SqliteDatabase): DatabaseConnection {
-  return {
-    execute: (sql, params = []) => toQueryResult(database.run(sql, params)),
-    executeAsync: async (sql, params = []) => toQueryResult(database.run(sql, params)),
-    executeBatch: (commands) => runBatch(database, commands).map(toQueryResult),
-    executeBatchAsync: async (commands) => runBatch(database, commands).map(toQueryResult),
-    close: () => database.close(),
   };
 }

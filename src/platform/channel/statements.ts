@@ -1,4 +1,4 @@
-import type { QueryResult, SqlCommand, SqlValue } from "../sqlite";
+import type { DatabaseConnection, QueryResult, SqlCommand, SqlValue } from "../sqlite";
 
 /** One statement's answer in the form in which it travels; `toQueryResult` gives it the shape callers know. */
 export interface StatementResult {
@@ -80,4 +80,15 @@ export function runBatch(database: SqliteDatabase, commands: readonly SqlCommand
     }
     throw error;
   }
+}
+
+/** For a database that lives where its caller does, without a channel between them. */
+export function connectInProcess(database: SqliteDatabase): DatabaseConnection {
+  return {
+    execute: (sql, params = []) => toQueryResult(database.run(sql, params)),
+    executeAsync: async (sql, params = []) => toQueryResult(database.run(sql, params)),
+    executeBatch: (commands) => runBatch(database, commands).map(toQueryResult),
+    executeBatchAsync: async (commands) => runBatch(database, commands).map(toQueryResult),
+    close: () => database.close(),
+  };
 }
