@@ -71,7 +71,7 @@ async function sellOnce(shop: Shop): Promise<string> {
   const id = await till.call("ring", (100 + random.below(9_900)) / 100);
   if (!id) throw new Error(`No receipt: ${JSON.stringify(await till.call("look"))}`);
   tell(`receipt ${id}`);
-  if (random.isLikely(0.2)) misbehave(shop, tell);
+  if (random.isLikely(0.2)) void misbehave(shop, tell);
   await till.call("payByCard");
 
   let isServed = false;

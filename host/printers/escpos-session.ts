@@ -79,7 +79,7 @@ export class EscPosSession {
     const session = new EscPosSession(deadline, onStatus);
     const readAnswers = createAnswerReader((answer) => session.receive(answer));
     session.line = await openLine(address, deadline - Date.now(), readAnswers);
-    session.line.closed.then(() => {
+    void session.line.closed.then(() => {
       session.isOpen = false;
       session.waiting?.settle(new PrinterError("PRINTER_LOST", "The printer closed the connection"));
     });

@@ -92,7 +92,7 @@ export class ReceiptPrinter {
       throw error;
     } finally {
       const closing = session?.close() ?? Promise.resolve();
-      closing.finally(() => {
+      void closing.finally(() => {
         this.hasRest = false;
         release();
       });
@@ -108,14 +108,14 @@ export class ReceiptPrinter {
     this.waitingCount++;
     const isFree = await new Promise<boolean>((resolve) => {
       const timer = setTimeout(() => resolve(false), deadline - Date.now());
-      previous.then(() => {
+      void previous.then(() => {
         clearTimeout(timer);
         resolve(true);
       });
     });
     this.waitingCount--;
     if (isFree) return release;
-    previous.then(release);
+    void previous.then(release);
     throw new PrinterError("PRINTER_BUSY", "The printer is busy; nothing was sent");
   }
 

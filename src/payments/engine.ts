@@ -65,7 +65,7 @@ export class SumUpEngine {
 
   start(): boolean {
     if (isCustomerDisplayMode() || !isSumUpConfigured()) {
-      this.stop();
+      void this.stop();
       resetReaderSnapshot();
       return false;
     }

@@ -18,7 +18,7 @@ test("one run at a time, one more for all who asked meanwhile, and a cancelled o
   expect(single.isRunning).toBe(false);
 
   const old = single.start();
-  single.start();
+  void single.start();
   single.cancel();
   const next = single.start();
   expect(runs.map(({ isCurrent }) => isCurrent())).toEqual([false, false, false, true]);
