@@ -18,6 +18,8 @@ export default defineConfig({
           server: { deps: { inline: [/react-native/, /@callstack/] } },
           include: ["{src,host,peers,scripts}/**/*.test.{ts,tsx}"],
           setupFiles: ["src/testing/setup.ts"],
+          // A busy machine alone must not fail a test: hashing PINs takes a second on an idle one.
+          testTimeout: 30_000,
         },
       },
       {
