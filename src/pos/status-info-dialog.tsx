@@ -19,8 +19,9 @@ export function StatusInfoDialog() {
       try {
         const loaded = await buildOpenPeriodMetrics();
         if (isMounted) setMetrics(loaded);
-      } catch {
+      } catch (error) {
         // The figures that are shown are the last ones known.
+        console.error("[StatusInfo] figures not read:", error);
       }
     };
     void load();

@@ -59,7 +59,9 @@ export function safeResolveProduct(resolve: ResolveProduct | undefined, id: stri
   if (!id || !resolve) return null;
   try {
     return resolve(id) ?? null;
-  } catch {
+  } catch (error) {
+    // Its goods are sold without what belongs to them, a deposit perhaps.
+    console.error(`[Sales] Product ${id} not read:`, error);
     return null;
   }
 }

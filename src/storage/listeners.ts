@@ -7,7 +7,9 @@ export interface ListenerSet<Event> {
   notify(event: Event): void;
 }
 
-export function createListenerSet<Event>(onListenerError: (error: unknown) => void = () => {}): ListenerSet<Event> {
+const logError = (error: unknown) => console.error("A listener failed:", error);
+
+export function createListenerSet<Event>(onListenerError = logError): ListenerSet<Event> {
   const listeners = new Set<Listener<Event>>();
   return {
     add(listener) {

@@ -2,7 +2,7 @@ import { createListenerSet } from "./listeners";
 
 /** What a screen or dialog knows. A change can be read at once; React draws it through `useSyncExternalStore`. */
 export class StateHolder<State extends object> {
-  private readonly listeners = createListenerSet<void>((error) => console.error(error));
+  private readonly listeners = createListenerSet<void>();
 
   constructor(private state: State) {}
 

@@ -10,7 +10,7 @@ import {
   setSyncEnabled,
 } from "../storage/settings/sync";
 import { initWorker } from "./init-worker";
-import { syncLog } from "./log";
+import { syncError, syncLog } from "./log";
 import { startMachinery, stopMachinery, wipeSyncedShopData } from "./machinery";
 import {
   isAwaitingVerification,
@@ -101,6 +101,7 @@ export class SyncEngine {
         setBoundSyncShop("");
       });
     } catch (error) {
+      syncError("engine", "catalog not cleared", error);
       // The old catalog is still whole, and goes on being kept up to date.
       this.start();
       throw error;

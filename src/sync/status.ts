@@ -184,12 +184,12 @@ export function notifyStatusListeners(): void {
     dispatchSyncCursors(status.cursors);
     dispatchSyncSse(status.sse);
     dispatchSyncCounts(status.counts);
-  } catch {
+  } catch (error) {
     // The next change publishes everything again.
+    console.error("[KolvaniSync] status not published:", error);
   }
 }
 
-const catalogSynced = createListenerSet<void>((error) => console.error("[KolvaniSync] catalog listener:", error));
 const catalogFlushed = createListenerSet<void>((error) => console.error("[KolvaniSync] catalog listener:", error));
 const unauthorized = createListenerSet<SyncUnauthorizedEvent>();
 
@@ -219,7 +219,6 @@ export function flushCatalogChanged(): void {
   lastFlushAt = Date.now();
   dispatchCatalogGeneration();
   notifyStatusListeners();
-  catalogSynced.notify();
   catalogFlushed.notify();
   recountInBackground();
 }

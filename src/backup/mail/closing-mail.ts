@@ -30,7 +30,11 @@ export async function sendReconciliationEmail(reconciliationId: number | string)
   if (!isReconciliationEmailConfigured()) return false;
   const [report, receipts] = await Promise.all([
     buildReconciliationReport(reconciliationId),
-    listReceiptsForReconciliation(reconciliationId).catch(() => []),
+    // The closing's figures are worth a mail without them.
+    listReceiptsForReconciliation(reconciliationId).catch((error): Receipt[] => {
+      console.error(`[Backup] Receipts of closing ${reconciliationId} not read:`, error);
+      return [];
+    }),
   ]);
   if (!report) throw new Error("missing reconciliation report");
   const { id, createdAt } = report.reconciliation;
