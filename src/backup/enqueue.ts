@@ -66,7 +66,7 @@ export function getQueueError(): string | null {
  * Within the transaction that completes the receipt: neither a crash nor a power cut comes between the two. Never
  * fails, since the customer has paid; what could not be queued is queued with the next upload.
  */
-export function enqueueReceiptBackup(
+export function enqueueReceiptS3Backup(
   receipt: Receipt | string,
   { reason, isBeingSigned = false }: ReceiptBackupOptions = {},
 ): S3BackupQueueItem | null {
@@ -114,7 +114,7 @@ export function enqueueMissedReceipts(): void {
   for (const [id, reason] of [...missed]) {
     // What failed then may have undone the payment, too.
     if (orNull(() => getReceipt(id))?.status === "open") missed.delete(id);
-    else enqueueReceiptBackup(id, { reason });
+    else enqueueReceiptS3Backup(id, { reason });
   }
 }
 
@@ -135,7 +135,7 @@ function orNull<Value>(read: () => Value): Value | null {
  * Within the transaction that closes the day, like a receipt. The document, which takes a while, is written before its
  * upload.
  */
-export function enqueueReconciliationBackup({ id, createdAt }: Reconciliation): S3BackupQueueItem | null {
+export function enqueueReconciliationS3Backup({ id, createdAt }: Reconciliation): S3BackupQueueItem | null {
   if (!isBackupOn()) return null;
   const eventType = "reconciliation";
   const item = { objectKey: buildBackupObjectKey(eventType), eventType, entityId: String(id), createdAt } as const;
@@ -166,7 +166,7 @@ export async function writeClosingDocument({ objectKey, eventType, entityId }: S
   );
 }
 
-export function enqueueSettingsBackup(source: SettingsSavedTag = "settings"): S3BackupQueueItem | null {
+export function enqueueSettingsS3Backup(source: SettingsSavedTag = "settings"): S3BackupQueueItem | null {
   if (!isBackupOn()) return null;
   const now = new Date();
   const createdAt = now.toISOString();
@@ -185,7 +185,7 @@ export function enqueueSettingsBackup(source: SettingsSavedTag = "settings"): S3
 }
 
 /** The archive comes before its description, and neither without the other. */
-export async function enqueueTseTarBackup(
+export async function enqueueTseTarS3Backup(
   tar: TseTarBackup | null | undefined,
 ): Promise<{ tarItem: S3BackupQueueItem; metaItem: S3BackupQueueItem } | null> {
   if (!isBackupOn() || !tar) return null;

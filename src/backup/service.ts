@@ -1,15 +1,15 @@
 import { registerSalesServices } from "../sales/services";
 import { onSettingsSaved } from "../storage/settings-store";
 import { s3BackupEngine } from "./engine";
-import { enqueueReceiptBackup, enqueueReconciliationBackup, enqueueSettingsBackup } from "./enqueue";
+import { enqueueReceiptS3Backup, enqueueReconciliationS3Backup, enqueueSettingsS3Backup } from "./enqueue";
 import { stopStoringPieces } from "./pieces";
 
 export type { S3BackupStatus, S3FlushResult } from "./engine";
 export {
-  enqueueReceiptBackup as enqueueReceiptS3Backup,
-  enqueueReconciliationBackup as enqueueReconciliationS3Backup,
-  enqueueSettingsBackup as enqueueSettingsS3Backup,
-  enqueueTseTarBackup as enqueueTseTarS3Backup,
+  enqueueReceiptS3Backup,
+  enqueueReconciliationS3Backup,
+  enqueueSettingsS3Backup,
+  enqueueTseTarS3Backup,
   type TseTarBackup,
 } from "./enqueue";
 export type { S3BackupQueueItem } from "./queue";
@@ -30,13 +30,13 @@ export const flushS3BackupQueue = () => s3BackupEngine.flush();
 export const retryS3BackupQueue = () => s3BackupEngine.retryAll();
 
 registerSalesServices({
-  enqueueReceiptS3Backup: enqueueReceiptBackup,
-  enqueueReconciliationS3Backup: enqueueReconciliationBackup,
+  enqueueReceiptS3Backup,
+  enqueueReconciliationS3Backup,
 });
 
 onSettingsSaved((tag) => {
   try {
-    enqueueSettingsBackup(tag);
+    enqueueSettingsS3Backup(tag);
   } catch (error) {
     console.error("[Backup] Settings not queued:", error);
   }
