@@ -3,10 +3,8 @@ import { fileURLToPath } from "node:url";
 import { setDeployment } from "../src/platform/deployment";
 import { hasDisplay, openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
-import { hostModules, tseSessions } from "./modules";
+import { createHostModules, tseSessions } from "./modules";
 import { reportHostError } from "./modules/crash-report-url";
-import { createDatabaseBackup } from "./modules/database-backup";
-import { createStoredUpload } from "./modules/stored-upload";
 import { parseStartOptions, type StartOptions, USAGE } from "./options";
 import { type RunningHost, startHost } from "./server";
 
@@ -16,12 +14,7 @@ const PARENT_CHECK_MS = 1_000;
 
 async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
   const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
-  const modules = {
-    ...hostModules,
-    StoredUpload: createStoredUpload(dataFolder),
-    DatabaseBackup: createDatabaseBackup(dataFolder),
-  };
-  const options = { dataFolder, deployment, pageFolder, modules };
+  const options = { dataFolder, deployment, pageFolder, modules: createHostModules(dataFolder) };
   try {
     return await startHost({ ...options, port: port ?? USUAL_PORT });
   } catch (error) {
@@ -61,7 +54,6 @@ async function main(): Promise<void> {
   setDeployment(options.deployment);
   const folderLock = takeDataFolder(options.dataFolder);
   process.on("exit", () => folderLock.close());
-  tseSessions.keepIn(options.dataFolder);
   const host = await listen(options);
 
   // One module's stray error must not end the sale at the counter; the database lives in a thread of its own.

@@ -10,7 +10,7 @@ import { setDeployment } from "../src/platform/deployment";
 import { connectHost, type HostConnection } from "../src/platform/device/host-connection";
 import type { HttpsClient } from "../src/platform/https";
 import type { SettingsFileModule } from "../src/platform/settings-file";
-import { hostModules } from "./modules";
+import { createHostModules } from "./modules";
 import { type RunningHost, startHost } from "./server";
 
 // The database's thread exists only in the build; the browser tests cover it.
@@ -65,7 +65,7 @@ beforeAll(async () => {
     dataFolder: join(folder, "data"),
     pageFolder,
     deployment: {},
-    modules: { ...hostModules, Bytes: byteModule },
+    modules: { ...createHostModules(join(folder, "data")), Bytes: byteModule },
   });
   const origin = `http://127.0.0.1:${host.port}`;
   const login = await get(host.loginAddress().slice(origin.length), {});
