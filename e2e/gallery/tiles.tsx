@@ -24,7 +24,6 @@ export function TilesScene() {
           testID="hold"
           icon="close"
           idleLabel="Abbrechen"
-          armingLabel="Halten…"
           armedLabel="Jetzt tippen"
           onConfirm={() => add("confirmed")}
         />

@@ -1,9 +1,9 @@
 import { getDeployment } from "../../src/platform/deployment";
 import type { EpsonBlePrinterModule, EpsonBlePrinterStatus, EpsonUsbDevice } from "../../src/platform/epson-printer";
-import { toDots } from "../../src/printing/escpos/raster";
+import { DRAWER_PULSE, FEED_AND_CUT, toDots } from "../../src/printing/escpos/raster";
 import { decodePngDataUrlToCanvas } from "../../src/printing/render/png-canvas";
 import { usedPrinterHosts } from "../printers/device-list";
-import { buildPictureJob, DRAWER_PULSE, FEED_AND_CUT, fitDots, getDotsPerLine } from "../printers/escpos-job";
+import { buildPictureJob, fitDots, getDotsPerLine } from "../printers/escpos-job";
 import { type PrinterAddress, PrinterError } from "../printers/line";
 import { ReceiptPrinter } from "../printers/receipt-printer";
 import { hasUsbPrinters, listUsbPrinters, type UsbPrinter } from "../printers/usb-devices";

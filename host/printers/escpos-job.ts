@@ -1,4 +1,4 @@
-import { buildRasterHeader, type Dots } from "../../src/printing/escpos/raster";
+import { buildRasterHeader, CENTRE, type Dots, FEED_AND_CUT } from "../../src/printing/escpos/raster";
 import { buildEpsonPrintConfigBytes, type PrintTuning } from "../../src/printing/escpos/tuning";
 
 /**
@@ -6,9 +6,6 @@ import { buildEpsonPrintConfigBytes, type PrintTuning } from "../../src/printing
  * anywhere. Those overtake waiting orders, so a picture must not follow before the printer has carried this out.
  */
 export const PREPARATION = Uint8Array.of(0x1b, 0x40, 0x1d, 0x61, 0xff, 0x1d, 0x28, 0x44, 3, 0, 0x14, 1, 0);
-const CENTRE = Uint8Array.of(0x1b, 0x61, 1);
-export const DRAWER_PULSE = Uint8Array.of(0x1b, 0x70, 0, 0x19, 0xfa);
-export const FEED_AND_CUT = Uint8Array.of(0x1d, 0x56, 0x42, 0);
 /** Short pieces start the print early. */
 const BAND_ROWS = 256;
 

@@ -98,7 +98,6 @@ function OpenAssignCustomer(props: Omit<AssignCustomerDialogProps, "visible">) {
           testID="dialog-deliver-invoice"
           icon="file-document-outline"
           idleLabel={t("customer.deliverOnInvoice", "Ausliefern auf Rechnung")}
-          armingLabel={t("receipt.holdToArm", "Hold to arm...")}
           armedLabel={t("customer.tapToDeliver", "Tap to deliver")}
           resetKey={assignedNumber}
           disabled={!assignedNumber || !canDeliver}

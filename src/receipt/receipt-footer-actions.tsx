@@ -89,7 +89,6 @@ export function CancelReceiptButton({ receiptId, onCancel, disabled = false }: C
       testID="receipt-action-cancel"
       icon="close"
       idleLabel={t("receipt.cancel", "Cancel")}
-      armingLabel={t("receipt.holdToArm", "Hold to arm...")}
       armedLabel={t("receipt.tapToCancel", "Tap to cancel")}
       resetKey={receiptId}
       disabled={disabled}

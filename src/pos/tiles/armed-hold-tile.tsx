@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { Dimensions, StyleSheet, View, type ViewStyle } from "react-native";
+import { t } from "../../i18n";
 import { withTheme } from "../../shell/widgets/kit";
 import { BottomTile, type BottomTileProps, type BottomTileState } from "./footer-tiles";
 import type { PressHandler } from "./press-area";
@@ -10,7 +11,6 @@ const ARMED_MS = 5000;
 
 export interface ArmedHoldTileProps extends BottomTileProps {
   idleLabel: string;
-  armingLabel: string;
   armedLabel: string;
   onConfirm: () => void;
   /** A change disarms: the tile now stands for something else. */
@@ -89,10 +89,10 @@ export class ArmedHoldTileBase extends BottomTile<ArmedHoldTileProps, ArmedHoldT
   };
 
   override resolveColors(): TileColors {
-    const { theme, idleLabel, armingLabel, armedLabel } = this.props;
+    const { theme, idleLabel, armedLabel } = this.props;
     const { colors } = theme;
     const { phase } = this.state;
-    const label = { idle: idleLabel, arming: armingLabel, armed: armedLabel }[phase];
+    const label = { idle: idleLabel, arming: t("receipt.holdToArm", "Hold to arm..."), armed: armedLabel }[phase];
     return phase === "armed"
       ? { label, backgroundColor: colors.error, contentColor: colors.onError }
       : { label, backgroundColor: colors.tileBackground, contentColor: colors.onSurface };

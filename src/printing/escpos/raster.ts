@@ -5,9 +5,9 @@ export const SHOWROOM_ESCPOS_MAX_HEIGHT = 2800;
 const WHITE = 0xffffffff;
 const WHITE_FROM_LUMINANCE = 160;
 const RESET = [0x1b, 0x40];
-const CENTRE = [0x1b, 0x61, 1];
-const DRAWER_PULSE = [0x1b, 0x70, 0, 0x19, 0xfa];
-const FEED_AND_CUT = [0x1d, 0x56, 0x42, 0];
+export const CENTRE = Uint8Array.of(0x1b, 0x61, 1);
+export const DRAWER_PULSE = Uint8Array.of(0x1b, 0x70, 0, 0x19, 0xfa);
+export const FEED_AND_CUT = Uint8Array.of(0x1d, 0x56, 0x42, 0);
 
 /** One bit for each dot, the leftmost highest; 1 is black. Every row begins with a new byte. */
 export interface Dots {
