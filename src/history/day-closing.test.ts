@@ -4,7 +4,7 @@ import * as closingMail from "../backup/mail/closing-mail";
 import * as rendering from "../printing/receipt-render";
 import { openReceiptWith, payCash, resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
-import { DayClosing } from "./day-closing";
+import { DayClosing, RESEND_DELAY_MS } from "./day-closing";
 
 let closing: DayClosing;
 let backups: ReturnType<typeof vi.spyOn>;
@@ -28,6 +28,10 @@ beforeEach(() => {
 });
 
 const countClosings = () => getDatabase().execute("SELECT id FROM reconciliations").rows.length;
+const readUnsent = () =>
+  getDatabase()
+    .execute("SELECT unsent FROM reconciliations")
+    .rows._array.map(({ unsent }) => unsent);
 
 test("what fails after the dialog was closed is told at the next opening, and the window is kept until then", async () => {
   let failMail = (_error: Error) => {};
@@ -55,6 +59,31 @@ test("what fails after the dialog was closed is told at the next opening, and th
   expect(listeners.size).toBe(0);
   expect(backups).toHaveBeenCalledOnce();
   expect(countClosings()).toBe(1);
+});
+
+test("what a till that ended had not sent yet leaves it after the next start, once", async () => {
+  const report = vi.mocked(closingMail.sendReconciliationEmail).mockClear().mockResolvedValue(true);
+  payCash(openReceiptWith({}));
+  const power = new Promise<never>(() => {});
+  backups.mockReturnValueOnce(power);
+  void closing.closeDay();
+  await expect.poll(() => readUnsent()).toEqual(["backups"]);
+  expect(report).toHaveBeenCalledOnce();
+
+  const restart = async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const restarted = new DayClosing();
+    restarted.startResending();
+    await vi.advanceTimersByTimeAsync(RESEND_DELAY_MS);
+    vi.useRealTimers();
+    await expect.poll(readUnsent).toEqual([""]);
+    return restarted.getState().warnings;
+  };
+  backups.mockResolvedValueOnce({ tseTarExport: null, failures: ["Postfach voll"] });
+  expect(await restart()).toEqual(["Postfach voll"]);
+  expect(await restart()).toEqual([]);
+  expect(backups).toHaveBeenCalledTimes(2);
+  expect(report).toHaveBeenCalledOnce();
 });
 
 test("a report that can't be drawn doesn't look like a day that is still open", async () => {

@@ -12,12 +12,15 @@ import {
 import {
   buildOpenPeriodMetrics,
   buildReconciliationReport,
+  type ClosingParcel,
   countBlockingReceipts,
   countUnreconciledCloseableReceipts,
   createReconciliation,
   getLastReconciliation,
   getOldestUnreconciledReceipt,
   isReconciliationIconOk,
+  listUnsentParcels,
+  markParcelSent,
   RECONCILIATION_BLOCKED,
 } from "../sales/reconciliation";
 import type { OpenPeriodMetrics, Reconciliation } from "../sales/types";
@@ -26,6 +29,8 @@ import { StateHolder } from "../storage/state-holder";
 import { keepWindowDuring } from "./keep-window";
 
 const REREAD_MS = 60_000;
+/** After a power cut, router and TSE take longer to start than the till. */
+export const RESEND_DELAY_MS = 3 * 60_000;
 
 interface Figures {
   /** False: a receipt has waited a whole day for its closing. */
@@ -65,6 +70,9 @@ export class DayClosing extends StateHolder<DayClosingState> {
   private begunReads = 0;
   private storedRead = 0;
   private latestPreview = 0;
+  private resendTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Ends when everything has been sent. */
+  private closings: Promise<unknown> = Promise.resolve();
 
   constructor() {
     super(AT_START);
@@ -131,7 +139,9 @@ export class DayClosing extends StateHolder<DayClosingState> {
   async closeDay(): Promise<void> {
     if (this.getState().isClosing) return;
     this.setState({ isClosing: true, error: "", warnings: [] });
-    await keepWindowDuring(this.closeAndReport());
+    const run = this.closeAndReport();
+    this.closings = Promise.all([this.closings, run]);
+    await keepWindowDuring(run);
   }
 
   private async closeAndReport(): Promise<void> {
@@ -155,15 +165,46 @@ export class DayClosing extends StateHolder<DayClosingState> {
     await this.sendOut(id);
   }
 
-  private async sendOut(id: number): Promise<void> {
-    const warn = (text: string) => this.setState({ warnings: [...this.getState().warnings, text] });
-    await Promise.all([
-      runPostReconciliationBackups(id).then(({ failures }) => failures.forEach(warn)),
-      sendReconciliationEmail(id).catch((error) => {
-        console.error(`[Reconciliation] Closing ${id} not mailed:`, error);
-        warn(t("recon.reportMailFailed", { message: describeFailure(error) }));
+  /** Each parcel is tried once: of what fails, people are told. */
+  private async sendOut(id: number, parcels: readonly ClosingParcel[] = ["backups", "report"]): Promise<void> {
+    const send: Record<ClosingParcel, () => Promise<unknown>> = {
+      backups: async () => {
+        const { failures } = await runPostReconciliationBackups(id);
+        this.warn(...failures);
+      },
+      report: () =>
+        sendReconciliationEmail(id).catch((error) => {
+          console.error(`[Reconciliation] Closing ${id} not mailed:`, error);
+          this.warn(t("recon.reportMailFailed", { message: describeFailure(error) }));
+        }),
+    };
+    await Promise.all(
+      parcels.map(async (parcel) => {
+        await send[parcel]();
+        await markParcelSent(id, parcel);
       }),
-    ]);
+    ).catch((error) => console.error(`[Reconciliation] What closing ${id} sent is not noted:`, error));
+  }
+
+  private warn(...texts: string[]): void {
+    this.setState({ warnings: [...this.getState().warnings, ...texts] });
+  }
+
+  /** For days whose closing was the last thing that the till did before it ended. */
+  startResending(): void {
+    this.stopResending();
+    this.resendTimer = setTimeout(() => {
+      this.resend().catch((error) => console.error("[Reconciliation] Unsent closings not read:", error));
+    }, RESEND_DELAY_MS);
+  }
+
+  stopResending(): void {
+    clearTimeout(this.resendTimer);
+  }
+
+  private async resend(): Promise<void> {
+    await this.closings;
+    for (const { id, parcels } of await listUnsentParcels()) await this.sendOut(id, parcels);
   }
 
   /** `failureKey` names the text around what went wrong. */

@@ -35,6 +35,10 @@ async function countReceipts(condition: string): Promise<number> {
   return toNumber(row?.count);
 }
 
+/** What leaves the till after a closing: copies of TSE and database, and the report by mail. */
+export type ClosingParcel = "backups" | "report";
+const ALL_PARCELS: readonly ClosingParcel[] = ["backups", "report"];
+
 let closing: Promise<Reconciliation> | null = null;
 
 /** A second press while the day is being closed gets the same closing, not an empty one after it. */
@@ -59,9 +63,9 @@ function storeClosing(): Reconciliation {
   const createdAt = new Date().toISOString();
   const row = database
     .execute(
-      `INSERT INTO reconciliations (created_at)
-       SELECT ? WHERE NOT EXISTS (SELECT 1 FROM receipts WHERE ${BLOCKING}) RETURNING id`,
-      [createdAt],
+      `INSERT INTO reconciliations (created_at, unsent)
+       SELECT ?, ? WHERE NOT EXISTS (SELECT 1 FROM receipts WHERE ${BLOCKING}) RETURNING id`,
+      [createdAt, ALL_PARCELS.join(" ")],
     )
     .rows.item(0);
   if (!row) throw Object.assign(new Error(RECONCILIATION_BLOCKED), { code: RECONCILIATION_BLOCKED });
@@ -69,6 +73,19 @@ function storeClosing(): Reconciliation {
   database.execute(`UPDATE receipts SET reconciliation_id = ? WHERE ${CLOSEABLE}`, [reconciliation.id]);
   getSalesServices().enqueueReconciliationS3Backup(reconciliation);
   return reconciliation;
+}
+
+/** Closings after which the till ended before everything had left it, oldest first. */
+export async function listUnsentParcels(): Promise<{ id: number; parcels: ClosingParcel[] }[]> {
+  const rows = await select("SELECT id, unsent FROM reconciliations WHERE unsent <> '' ORDER BY id");
+  return rows.map(({ id, unsent }) => ({
+    id: Number(id),
+    parcels: ALL_PARCELS.filter((parcel) => String(unsent).includes(parcel)),
+  }));
+}
+
+export async function markParcelSent(id: number, parcel: ClosingParcel): Promise<void> {
+  await select("UPDATE reconciliations SET unsent = TRIM(REPLACE(unsent, ?, '')) WHERE id = ?", [parcel, id]);
 }
 
 /** Takings of earlier closings that lie in the drawer; movements and refunds count with their signs. */

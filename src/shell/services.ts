@@ -1,5 +1,6 @@
 import { startS3BackupService, stopS3BackupService } from "../backup/service";
 import { startCustomerDisplayService, stopCustomerDisplayService } from "../customer-display/service";
+import { dayClosing } from "../history/day-closing";
 import { startSumUpService, stopSumUpService } from "../payments/service";
 import { startPrinterService, stopPrinterService } from "../printing/service";
 import { startShowroomDrawerService } from "../sales/showroom-drawer";
@@ -23,5 +24,11 @@ export const SERVICES: readonly Service[] = [
   { name: "TSE", start: startTseService, stop: stopTseService, runsOnCustomerDisplay: false },
   { name: "printing", start: startPrinterService, stop: stopPrinterService, runsOnCustomerDisplay: false },
   { name: "backup", start: startS3BackupService, stop: stopS3BackupService, runsOnCustomerDisplay: false },
+  {
+    name: "unsent closings",
+    start: () => dayClosing.startResending(),
+    stop: () => dayClosing.stopResending(),
+    runsOnCustomerDisplay: false,
+  },
   { name: "showroom drawer", start: startShowroomDrawerService, stop: () => {}, runsOnCustomerDisplay: false },
 ];

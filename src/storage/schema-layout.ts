@@ -90,7 +90,11 @@ export const TABLES = {
     },
   },
   reconciliations: {
-    columns: { id: "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL", created_at: "TEXT NOT NULL" },
+    columns: {
+      id: "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL",
+      created_at: "TEXT NOT NULL",
+      unsent: "TEXT NOT NULL DEFAULT ''",
+    },
   },
   sumup_transactions: {
     columns: {
@@ -163,6 +167,7 @@ export type TableName = keyof typeof TABLES;
 export const ADDED_COLUMNS = {
   products: ["use_stock", "stock"],
   receipts: ["customer_id", "external_order_number", "synced"],
+  reconciliations: ["unsent"],
   s3_backup_queue: ["pieces_sha256"],
 } as const satisfies { [Table in TableName]?: readonly string[] };
 

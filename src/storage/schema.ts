@@ -36,6 +36,7 @@ export function createCatalogSchema(connection: DatabaseConnection): void {
 export function createSalesSchema(connection: DatabaseConnection): void {
   createTables(connection, ["reconciliations", "customer", "receipts"]);
   addMissingColumns(connection, "receipts");
+  addMissingColumns(connection, "reconciliations");
   createTables(connection, ["sumup_transactions", "ledger", "s3_backup_queue", "s3_backup_pieces"]);
   addMissingColumns(connection, "s3_backup_queue");
   createIndexes(connection, SALES_INDEXES);
