@@ -1,7 +1,9 @@
 /** Cursors are unsigned decimal texts, longer than a number can hold exactly. */
 
+/** Anything else counts as none: the server would refuse it for ever. */
 function toDigits(cursor: unknown): string {
-  return String(cursor ?? "").replace(/^0+(?=\d)/, "") || "0";
+  const text = String(cursor ?? "");
+  return /^\d+$/.test(text) ? text.replace(/^0+(?=\d)/, "") : "0";
 }
 
 export function isCursorGreater(a: unknown, b: unknown): boolean {

@@ -13,6 +13,7 @@ import {
   getSyncCursors,
   isCompanyUuidBlocked,
   saveSyncSettings,
+  setPendingShopWipe,
 } from "../storage/settings/sync";
 import { setSetting } from "../storage/settings-store";
 import { startPairedServer } from "../testing/sync-peer";
@@ -100,6 +101,21 @@ test("a list that doesn't get on ends with an error", async () => {
   sync.startSyncService();
   await vi.waitFor(() => expect(getSync().error).toContain("product list does not get past 0"));
   expect(countPaths("/product?")).toBeLessThan(5);
+});
+
+test("a proxy's notice in place of the server's answer wipes nothing, and rubbish among the goods keeps none away", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  setPendingShopWipe(true);
+  server.misbehave({ on: "init", body: "<html>Wartungsarbeiten</html>" });
+  sync.restartSyncService();
+  await vi.waitFor(() => expect(getSync().error).toContain("none of its own"));
+  expect(await countCatalogProducts()).toBe(120);
+
+  const rows = [null, "Brot", { _id: 1, name: "Brot 0", lastChanged: "1" }];
+  server.misbehave({ on: "product", body: JSON.stringify(rows), times: 1000 });
+  await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+  await vi.waitFor(async () => expect(await countCatalogProducts()).toBe(1));
 });
 
 test("another company's server is blocked until somebody clears the catalog", async () => {

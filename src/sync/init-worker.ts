@@ -51,6 +51,8 @@ import { CANCELLED, type PassResult, SyncWorker } from "./worker";
 
 export const INIT_POLL_MS = 15_000;
 
+const INIT_FIELDS: readonly (keyof SyncInitResponse)[] = ["companyUuid", "mandantId", "product_count"];
+
 interface Trigger {
   kind: SyncChangeKind;
   worker: SyncWorker;
@@ -141,7 +143,10 @@ export class InitWorker extends SyncWorker {
 
   private async ask(cursors: SyncCursors): Promise<SyncInitResponse> {
     const { synchost, syncport } = getSyncSettings();
-    return toRecord(await fetchInit(buildBaseUrl(synchost, syncport), cursors));
+    const answer = toRecord(await fetchInit(buildBaseUrl(synchost, syncport), cursors));
+    // A proxy's notice would pass for a shop without a company, and the goods be wiped for it.
+    if (!INIT_FIELDS.some((field) => field in answer)) throw new Error("The sync server's answer is none of its own.");
+    return answer;
   }
 
   /** The till's data belong to another company: nothing may be mixed until somebody has decided. */

@@ -1,3 +1,4 @@
+import { isRecord } from "../platform/values";
 import {
   type CatalogWrite,
   toCategoryWrite,
@@ -52,9 +53,11 @@ class PagingWorker<Row extends { readonly lastChanged?: unknown }> extends SyncW
     let changed = false;
     for (let page = 1; ; page++) {
       this.setProgress(describePage(page, cursor));
-      const rows = await fetch(baseUrl, cursor, pageSize);
+      const answer = await fetch(baseUrl, cursor, pageSize);
       if (!isCurrent()) return CANCELLED;
-      if (!Array.isArray(rows) || rows.length === 0) break;
+      if (!Array.isArray(answer) || answer.length === 0) break;
+      // One entry that is no record must not keep all others from the shop.
+      const rows = answer.filter(isRecord) as Row[];
       const write = toWrite(rows);
       const next = maxCursor(cursor, rows);
       await writeSyncedPage(write, [[cursorKey, next]]);
@@ -64,7 +67,7 @@ class PagingWorker<Row extends { readonly lastChanged?: unknown }> extends SyncW
         notifyCatalogChanged();
         imageWorker.wake(`${this.name}-page`);
       } else recountInBackground();
-      if (rows.length < pageSize) break;
+      if (answer.length < pageSize) break;
       // Asked again, the server would send the same rows for ever.
       if (!isCursorGreater(next, cursor))
         throw new Error(`The sync server's ${this.name} list does not get past ${cursor}.`);
