@@ -14,7 +14,7 @@ import {
 import type { DatabaseConnection } from "../../src/platform/sqlite";
 import { checkDatabaseLayout, listTables } from "../../src/storage/layout-check";
 import { createSchema } from "../../src/storage/schema";
-import { DB_NAME } from "../../src/storage/schema-layout";
+import { CORE_TABLES, DB_NAME } from "../../src/storage/schema-layout";
 import { NO_CURSORS } from "../../src/storage/settings/sync-bookkeeping";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
 import { reserveInDownloads } from "../modules/downloads";
@@ -24,8 +24,6 @@ import { createFileEngine } from "./sqlite-engine";
 const EXPORT_NAME = "orvane-backup.db";
 const GZIP_MARK = Buffer.from([0x1f, 0x8b]);
 const SQLITE_MARK = Buffer.from("SQLite format 3\0");
-/** Every version of the till has them, and hardly any other program. */
-const KNOWN_TABLES = ["settings", "products", "receipts"];
 const SLIMMED_TABLES = ["pictures", "products", "categories", "s3_backup_queue", "s3_backup_pieces"];
 
 /** Takes seconds for a large database; runs in a thread of its own, beside the one that sells. */
@@ -127,7 +125,7 @@ function check(connection: DatabaseConnection): void {
     throw createCodedError({ name: "Error", code: "SQLITE_CORRUPT", message: String(result?.integrity_check) });
   }
   const tables = listTables(connection);
-  if (KNOWN_TABLES.some((table) => !tables.includes(table))) throw refuse("The database is not one of this till");
+  if (CORE_TABLES.some((table) => !tables.includes(table))) throw refuse("The database is not one of this till");
   createSchema(connection);
   const { isUsable, errors } = checkDatabaseLayout(connection);
   if (!isUsable) throw refuse(errors.join("; "));

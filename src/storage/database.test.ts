@@ -162,6 +162,15 @@ describe("start-up check", () => {
     expect(() => getSetting("company")).toThrow();
   });
 
+  it("tells of a lost table that it has created anew, and only once", () => {
+    initDatabase().execute("DROP TABLE settings");
+    invalidateSchemaInit();
+    const lost = { errors: ["missing table: settings"], reset: true, isUsable: true };
+    expect(verifyDatabaseOnStartup()).toMatchObject(lost);
+    invalidateSchemaInit();
+    expect(verifyDatabaseOnStartup()).toMatchObject({ ok: true, errors: [] });
+  });
+
   it("lists problems in order and allows what is additional", () => {
     const connection = initDatabase();
     connection.execute("ALTER TABLE categories DROP COLUMN imghash");

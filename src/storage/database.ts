@@ -1,7 +1,7 @@
 import { getPlatform } from "../platform/platform";
 import type { DatabaseConnection } from "../platform/sqlite";
 import { createSchema, recreateCatalogSchema } from "./schema";
-import { DB_NAME } from "./schema-layout";
+import { DB_NAME, type TableName } from "./schema-layout";
 import { invalidateSettingsCache } from "./settings-cache";
 import { wrapDatabaseForSqlLogging } from "./sql-log";
 import { runTransactionOn } from "./transaction";
@@ -12,6 +12,7 @@ export { DB_NAME, ROOT_CATEGORY_PARENT_ID, ROOT_PRODUCT_CATEGORY_ID } from "./sc
 let connection: DatabaseConnection | null = null;
 /** The connection whose schema is complete. */
 let initialized: DatabaseConnection | null = null;
+let lostTables: readonly TableName[] = [];
 
 export function getDatabase(): DatabaseConnection {
   if (connection) return connection;
@@ -40,11 +41,14 @@ export function closeDatabase(): void {
 export function initDatabase(): DatabaseConnection {
   const current = getDatabase();
   if (initialized !== current) {
-    createSchema(current);
+    lostTables = createSchema(current);
     initialized = current;
   }
   return current;
 }
+
+/** Those that were missing when the file was opened, and are empty now. */
+export const getLostTables = (): readonly TableName[] => lostTables;
 
 export function invalidateSchemaInit(): void {
   initialized = null;

@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from "../platform/sqlite";
-import { getDatabase, initDatabase } from "./database";
+import { getDatabase, getLostTables, initDatabase } from "./database";
 import { TABLES, type TableName } from "./schema-layout";
 
 export const REQUIRED_TABLES = Object.keys(TABLES) as TableName[];
@@ -28,7 +28,10 @@ export function verifyDatabaseOnStartup(): DatabaseLayoutCheckResult {
       isUsable: false,
     };
   }
-  return checkDatabaseLayout(getDatabase());
+  const result = checkDatabaseLayout(getDatabase());
+  const lost = getLostTables().map((table) => `missing table: ${table}`);
+  // They have been created anew, so the shop can sell on; but whoever opens it has to know what is gone.
+  return lost.length > 0 ? { ...result, ok: false, errors: [...lost, ...result.errors], reset: true } : result;
 }
 
 /** Extra tables and columns are fine. */

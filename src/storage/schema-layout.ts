@@ -163,6 +163,9 @@ export const TABLES = {
 
 export type TableName = keyof typeof TABLES;
 
+/** Every version of the till has them, and hardly any other program. */
+export const CORE_TABLES: readonly TableName[] = ["settings", "products", "receipts"];
+
 /** Columns that older files may lack; the schema creation adds them with their declaration above. */
 export const ADDED_COLUMNS = {
   products: ["use_stock", "stock"],

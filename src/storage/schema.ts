@@ -2,6 +2,7 @@ import type { DatabaseConnection } from "../platform/sqlite";
 import {
   ADDED_COLUMNS,
   CATALOG_INDEXES,
+  CORE_TABLES,
   createTableSql,
   SALES_INDEXES,
   TABLES,
@@ -14,9 +15,13 @@ import { runTransactionOn } from "./transaction";
 /** Each attempt already waits the connection's busy timeout. */
 const BUSY_ATTEMPTS = 3;
 
-/** Brings the file to the current layout. Every statement may run again on a file that already has its result. */
-export function createSchema(connection: DatabaseConnection): void {
+/**
+ * Brings the file to the current layout. Every statement may run again on a file that already has its result. Answers
+ * the tables that a file in use had lost: they are there again, but empty.
+ */
+export function createSchema(connection: DatabaseConnection): TableName[] {
   refuseNewerDatabase(connection);
+  const lost = findLostTables(connection);
   retryWhileBusy(() =>
     runTransactionOn(connection, () => {
       connection.execute(createTableSql("settings"));
@@ -25,6 +30,14 @@ export function createSchema(connection: DatabaseConnection): void {
     }),
   );
   retryWhileBusy(() => runDatabaseUpgrades(connection));
+  return lost;
+}
+
+function findLostTables(connection: DatabaseConnection): TableName[] {
+  const { rows } = connection.execute("SELECT name FROM sqlite_master WHERE type = 'table'");
+  const present = new Set(rows._array.map(({ name }) => name));
+  const lost = CORE_TABLES.filter((table) => !present.has(table));
+  return lost.length < CORE_TABLES.length ? lost : [];
 }
 
 export function createCatalogSchema(connection: DatabaseConnection): void {
