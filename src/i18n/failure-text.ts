@@ -16,6 +16,8 @@ export function describeFailure(error: unknown, fallback = ""): string {
 }
 
 export function describeResetFailure(error: unknown): string {
-  const cause = describeFailure(error, t("importExport.resetDatabaseFailed"));
-  return toRecord(error).code === DATABASE_COPY_FAILED ? t("databaseReset.copyFailed", { cause }) : cause;
+  const { code, cause } = toRecord(error);
+  const fallback = t("importExport.resetDatabaseFailed");
+  if (code !== DATABASE_COPY_FAILED) return describeFailure(error, fallback);
+  return t("databaseReset.copyFailed", { cause: describeFailure(cause, fallback) });
 }

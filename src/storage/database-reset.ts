@@ -39,7 +39,7 @@ async function copyAndRecreate(): Promise<string> {
   const copy = await getPlatform()
     .sqlite.copyFile(DB_NAME)
     .catch((error) => {
-      throw Object.assign(new Error(errorMessage(error)), { code: DATABASE_COPY_FAILED });
+      throw Object.assign(new Error(errorMessage(error), { cause: error }), { code: DATABASE_COPY_FAILED });
     });
   recreateTables();
   return copy;

@@ -1,5 +1,5 @@
 import { t } from "../i18n";
-import { isRecord, toRecord, trimmedText } from "../platform/values";
+import { errorMessage, isRecord, toRecord, trimmedText } from "../platform/values";
 import { toNumber } from "../sales/money";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
 import { runtimeSingleton } from "../storage/runtime-singleton";
@@ -26,7 +26,7 @@ import {
 import { SYNC_KEYS, setSetting } from "../storage/settings-store";
 import type { IsCurrent } from "../storage/single-run";
 import { eventsClient } from "./events-client";
-import { syncLog } from "./log";
+import { syncLog, syncWarn } from "./log";
 import { startMachinery, stopMachinery, wipeSyncedShopData } from "./machinery";
 import { orderWorker } from "./order-worker";
 import { categoryWorker, customerWorker, deletedWorker, productWorker } from "./paging-workers";
@@ -186,7 +186,12 @@ export class InitWorker extends SyncWorker {
   }
 
   private applyCounts(counts: InitRecord, changed: readonly SyncChangeKind[] = []): void {
-    setLastInitCounts(counts);
+    try {
+      setLastInitCounts(counts);
+    } catch (error) {
+      // On a full disk. The workers fail on it as well, and so are set going again until they succeed.
+      syncWarn("init", "counts not stored", errorMessage(error));
+    }
     notifyStatusListeners();
     imageWorker.wake();
     const isDisplay = isCustomerDisplayMode();
