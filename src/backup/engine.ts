@@ -6,6 +6,7 @@ import { enqueueMissedReceipts, getQueueError, isBackupOn, writeClosingDocument 
 import { deleteStrayPieces } from "./pieces";
 import {
   countOpenS3BackupItems,
+  countOpenS3BackupItemsAsync,
   listNextS3BackupItems,
   listOpenS3BackupItems,
   listOpenS3BackupItemsAsync,
@@ -35,7 +36,7 @@ export interface S3BackupStatus {
   /** Empty: it is asked for. */
   region: string;
   flushing: boolean;
-  /** Length of `items`. */
+  /** Of all, also those beyond the list. */
   openCount: number;
   /** Oldest first, at most 200. */
   items: readonly S3BackupQueueItem[];
@@ -94,14 +95,14 @@ export class S3BackupEngine {
 
   getStatus(): S3BackupStatus {
     try {
-      return this.describe(listOpenS3BackupItems());
+      return this.describe(listOpenS3BackupItems(), countOpenS3BackupItems());
     } catch (error) {
       console.error("[Backup] Status not read:", error);
       return this.status.getState();
     }
   }
 
-  private describe(items: readonly S3BackupQueueItem[]): S3BackupStatus {
+  private describe(items: readonly S3BackupQueueItem[], openCount: number): S3BackupStatus {
     const { bucket, region } = getS3BackupSettings();
     const configured = isBackupOn();
     return {
@@ -112,7 +113,7 @@ export class S3BackupEngine {
       bucket: bucket.trim(),
       region: region.trim(),
       flushing: this.current !== null,
-      openCount: items.length,
+      openCount,
       items,
     };
   }
@@ -124,8 +125,8 @@ export class S3BackupEngine {
   private readonly publish = (): void => {
     clearTimeout(this.publishTimer);
     this.publishTimer = undefined;
-    this.publishing = listOpenS3BackupItemsAsync()
-      .then((items) => this.status.setState(this.describe(items)))
+    this.publishing = Promise.all([listOpenS3BackupItemsAsync(), countOpenS3BackupItemsAsync()])
+      .then(([items, openCount]) => this.status.setState(this.describe(items, openCount)))
       .catch((error) => console.error("[Backup] Status not read:", error));
   };
 
@@ -163,7 +164,7 @@ export class S3BackupEngine {
 
   private readonly retryInBackground = (): void => {
     enqueueMissedReceipts();
-    countOpenS3BackupItems().then((count) => {
+    countOpenS3BackupItemsAsync().then((count) => {
       if (count > 0) this.flushInBackground();
     }, console.error);
   };

@@ -114,9 +114,14 @@ export async function listNextS3BackupItems(limit = S3_BACKUP_LIST_LIMIT): Promi
   return rows._array.map(mapQueueRow);
 }
 
-export async function countOpenS3BackupItems(): Promise<number> {
-  const { rows } = await initDatabase().executeAsync(`SELECT COUNT(*) AS count FROM s3_backup_queue WHERE ${OPEN}`);
-  return Number(rows.item(0)?.count ?? 0);
+const COUNT_OPEN = `SELECT COUNT(*) AS count FROM s3_backup_queue WHERE ${OPEN}`;
+
+export function countOpenS3BackupItems(): number {
+  return Number(initDatabase().execute(COUNT_OPEN).rows.item(0)?.count);
+}
+
+export async function countOpenS3BackupItemsAsync(): Promise<number> {
+  return Number((await initDatabase().executeAsync(COUNT_OPEN)).rows.item(0)?.count);
 }
 
 export async function isS3BackupItemEmpty(objectKey: string): Promise<boolean> {

@@ -208,10 +208,12 @@ describe("the queue", () => {
     expect(documentsOf("receipt")).toHaveLength(5);
   });
 
-  test("isn't tried through to its end against a bucket that doesn't answer", async () => {
+  test("isn't tried through to its end against a bucket that doesn't answer, and is counted beyond its list", async () => {
     bucket.setMishaps(() => "cut");
-    await sellAndUpload(6);
-    expect(getS3BackupStatus().items.filter(({ status }) => status === "failed")).toHaveLength(3);
+    await sellAndUpload(201);
+    const { items, openCount } = getS3BackupStatus();
+    expect(items.filter(({ status }) => status === "failed")).toHaveLength(3);
+    expect([items.length, openCount]).toEqual([200, 201]);
   });
 
   test("an upload whose answer was lost is repeated under the same key", async () => {
