@@ -84,6 +84,8 @@ test("after export, reset and import the till is as before, and a picture picked
 
   await choose(page, "database-import", exported);
   await page.getByText("Datenbank importiert").waitFor();
+  await page.getByText("braucht diese hier noch: einen anderen Präfix der Belegnummern").waitFor();
+  await screenshot(page, "database-imported");
   expect(readTables(live)).toEqual(before);
   await page.getByTestId("settings-back").click();
   await page.getByTestId("receipt-panel").getByText(jam.name).first().waitFor();

@@ -7,6 +7,8 @@ import { getDbVersion } from "../../storage/settings-store";
 import { StateHolder } from "../../storage/state-holder";
 import { sendDatabaseBackupEmail } from "../mail/backup-mail";
 import { exportSqliteDatabase, importSqliteDatabase } from "../transfer/database-transfer";
+import { SETTINGS_QR_GROUP_IDS } from "../transfer/qr-groups";
+import { describeOwnSettings } from "../transfer/qr-import-draft";
 
 type Action = "export" | "mail" | "import" | "reset";
 
@@ -85,7 +87,10 @@ export class DatabaseEditor extends StateHolder<DatabaseEditorState> {
         const place = await importSqliteDatabase();
         return {
           dbVersion: getDbVersion(),
-          formerData: t("databaseReset.copyKept", { place }),
+          formerData: [
+            t("databaseReset.copyKept", { place }),
+            describeOwnSettings(SETTINGS_QR_GROUP_IDS, "importOwnSettings"),
+          ].join("\n\n"),
           snackbar: t("importExport.imported"),
         };
       },

@@ -5,9 +5,11 @@ import {
   DB_IMPORT_FOREIGN,
 } from "../../platform/database-backup";
 import { getPlatform, nativeModule } from "../../platform/platform";
+import { skipReceiptNumbers } from "../../sales/receipt-id";
 import { closeDatabase, DB_NAME, initDatabase } from "../../storage/database";
 import { announceDatabaseReplaced, exchangeDatabase } from "../../storage/database-replaced";
 import { type DatabaseTrouble, findDatabaseTrouble } from "../../storage/database-trouble";
+import { getBaseInfoSettings } from "../../storage/settings/base-info";
 
 /** What is wrong with a chosen file, where people can do something about it. */
 const REFUSALS: Partial<Record<DatabaseTrouble, string>> = { corrupt: "importDamaged", newer: "importNewer" };
@@ -39,10 +41,12 @@ export function importSqliteDatabase(): Promise<string> {
 async function pickAndExchange(): Promise<string> {
   await requireDatabaseBackup().pickDatabase().catch(explainRefusal);
   return exchangeDatabase(async () => {
+    const given = getBaseInfoSettings();
     closeDatabase();
     const former = await getPlatform().sqlite.replaceFile(DB_NAME);
     announceDatabaseReplaced();
     initDatabase();
+    skipReceiptNumbers(given);
     return former;
   });
 }

@@ -38,11 +38,11 @@ const OWN_SETTINGS: readonly [groups: readonly SettingsQrGroup[], key: string][]
   [["sync"], "qrOwnPairing"],
 ];
 
-/** Tells what to change after taking over these groups; empty: nothing. */
-export function describeOwnSettings(groups: readonly SettingsQrGroup[]): string {
+/** Tells what to change after taking over these groups, in the text of `key`; empty: nothing. */
+export function describeOwnSettings(groups: readonly SettingsQrGroup[], key = "qrOwnSettings"): string {
   const due = OWN_SETTINGS.filter(([owning]) => owning.some((group) => groups.includes(group)));
-  const changes = due.map(([, key]) => t(`importExport.${key}`)).join("; ");
-  return changes && t("importExport.qrOwnSettings", { changes });
+  const changes = due.map(([, change]) => t(`importExport.${change}`)).join("; ");
+  return changes && t(`importExport.${key}`, { changes });
 }
 
 export const isQrScanAvailable = (): boolean => nativeModule("QrCodeScan") !== undefined;

@@ -52,6 +52,7 @@ const ADDED_KEYS = [
   "importExport.importForeign",
   "importExport.importDamaged",
   "importExport.importNewer",
+  "importExport.importOwnSettings",
   "importExport.qrOwn",
   "importExport.qrTooLarge",
   "importExport.qrScanRefused",
