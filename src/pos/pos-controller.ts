@@ -113,10 +113,11 @@ export class PosController {
 
   /** Back from another screen: everything stays open, the receipt is shown as it is stored by now. */
   private refresh(): void {
-    const { activeReceipt } = this.state.get();
+    const { activeReceipt, lastReceiptId } = this.state.get();
     this.state.set({
       activeReceipt: activeReceipt ? getReceipt(activeReceipt.id) : loadOpenReceipt(),
       ...countReceipts(),
+      ...(lastReceiptId && { lastReceiptId }),
     });
   }
 

@@ -1,7 +1,7 @@
 import { printWithMessages } from "../printing/print-with-messages";
 import type { ReceiptRenderResult } from "../printing/receipt-render";
 import { printBitmap } from "../printing/service";
-import { countParkedReceipts, loadLastPaidReceipt } from "../sales/receipt-queries";
+import { countParkedReceipts, getReceipt, loadLastPaidReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
 import { isPanelOpen, panelBehind } from "./panel-fields";
 import type { PosBodyState, PosState } from "./pos-state";
@@ -25,7 +25,8 @@ export class SidePanels {
   readonly openOrderSearch = (): void => this.state.set({ panel: { name: "orderSearch" } });
 
   readonly openLastReceipt = (): void => {
-    const last = loadLastPaidReceipt();
+    // The latest by the clock is another one where that was set back meanwhile.
+    const last = getReceipt(this.state.get().lastReceiptId) ?? loadLastPaidReceipt();
     if (last) this.state.set({ panel: { name: "lastReceipt" }, lastReceiptId: last.id });
   };
 

@@ -39,3 +39,12 @@ test.each([
   expect(entry.text).toBe(text);
   expect(getEntryValue(entry)).toBe(reported);
 });
+
+test.each([
+  ["1.000,50", "1000,50"],
+  ["1,000.50 €", "1000,50"],
+  ["1.234.567", "1234567"],
+  ["12,34", "12,34"],
+])("an amount pasted as %j: %s", (pasted, text) => {
+  expect(enterCharacters(EMPTY_ENTRY, pasted).text).toBe(text);
+});

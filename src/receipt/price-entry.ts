@@ -25,7 +25,9 @@ export function getEntryValue({ text }: PriceEntry): number {
 }
 
 export function enterCharacters(entry: PriceEntry, characters: string): PriceEntry {
-  return [...characters].reduce(enterCharacter, entry);
+  // A pasted "1.000,50" is no single euro.
+  const ungrouped = characters.replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, "");
+  return [...ungrouped].reduce(enterCharacter, entry);
 }
 
 function enterCharacter(entry: PriceEntry, character: string): PriceEntry {

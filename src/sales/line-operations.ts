@@ -22,6 +22,7 @@ import { createOpenReceipt, resolveReceiptCurrency, updateOpenReceiptContent } f
 import { loadOpenReceipt } from "./receipt-queries";
 import { ReceiptNotMutableError } from "./receipt-rows";
 import { isReturnLine, readReturnable } from "./return-limits";
+import { settleLastReturn, withoutSettlement } from "./return-settlement";
 import { startTseInBackground } from "./services";
 import type { Receipt, ReceiptLine, ReceiptWriteArgs } from "./types";
 
@@ -50,7 +51,8 @@ export function receiptWriteArgs(receipt: Receipt): ReceiptWriteArgs {
 }
 
 export function persistOpenReceipt(receipt: Receipt): Receipt {
-  return updateOpenReceiptContent(receiptWriteArgs(receipt));
+  const lines = receipt.returnOf ? settleLastReturn(receipt) : receipt.lines;
+  return updateOpenReceiptContent(receiptWriteArgs({ ...receipt, lines }));
 }
 
 /** The receipt to sell into: the one on the screen, else the stored open one, else a new one. */
@@ -138,7 +140,7 @@ export interface LineEditOpening {
 }
 
 export function openLineEdit(lines: readonly ReceiptLine[]): LineEditOpening {
-  return { lines, now: nextLineTime() };
+  return { lines: withoutSettlement(lines), now: nextLineTime() };
 }
 
 export interface LineChangeOptions extends LookupOptions {
@@ -147,11 +149,12 @@ export interface LineChangeOptions extends LookupOptions {
 }
 
 function changeLine(
-  receipt: Receipt,
+  settled: Receipt,
   lineId: string,
   change: (line: ReceiptLine) => ReceiptLine[],
   { resolveProduct = getCatalogProductById, opening }: LineChangeOptions = {},
 ): Receipt {
+  const receipt = { ...settled, lines: withoutSettlement(settled.lines) };
   const changeIn = (lines: readonly ReceiptLine[]) => lines.flatMap((it) => (it.id === lineId ? change(it) : [it]));
   const line = receipt.lines.find(({ id }) => id === lineId);
   const qty = line ? toNumber(change(line)[0]?.qty) : 0;

@@ -58,7 +58,7 @@ export function receiptLineUnitPrice(line: ReceiptLine): number {
 }
 
 export function receiptLineTotal(line: ReceiptLine): number {
-  return receiptLineGrossTotal(line) * (1 - clampRebatePct(line.rebatePct) / 100);
+  return receiptLineGrossTotal(line) * (1 - clampRebatePct(line.rebatePct) / 100) + toNumber(line.settlement);
 }
 
 export function receiptLineRebateSaved(line: ReceiptLine): number {

@@ -19,10 +19,16 @@ const RECEIPT_LIST_SELECT = `SELECT l.id, l.status, l.currency, l.total,
  * Base64 holds any short word sooner or later, so pictures inside the lines are left out of the search. Only for lines
  * that hold the word at all: a search may have to read through everything that was ever sold.
  */
-const LINES_MATCH = `l.lines_json LIKE ? AND (instr(l.lines_json, '"data:') = 0 OR NOT json_valid(l.lines_json)
+const linesMatch = (
+  lines: string,
+) => `${lines} LIKE ? AND (instr(l.lines_json, '"data:') = 0 OR NOT json_valid(l.lines_json)
   OR (SELECT group_concat(CASE WHEN line.type = 'object'
       THEN json_replace(line.value, '$.imageUri', NULL) ELSE line.value END)
-    FROM json_each(l.lines_json) AS line) LIKE ?)`;
+    FROM json_each(${lines}) AS line) LIKE ?)`;
+
+/** SQLite knows the two cases of A to Z alone. Only words that need it pay for it. */
+const UMLAUTS = /[äöü]/;
+const LINES_WITH_SMALL_UMLAUTS = "replace(replace(replace(l.lines_json, 'Ä', 'ä'), 'Ö', 'ö'), 'Ü', 'ü')";
 
 const CLOSED_OR_CREATED = "COALESCE(l.completed_at, l.created_at)";
 const NEWEST_CLOSED_FIRST = [CLOSED_OR_CREATED, "l.created_at", "l.id"];
@@ -55,10 +61,15 @@ export function limitOf(limit: unknown, standard: number): number {
 
 function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: ReceiptPageQuery): Selection {
   if (terms.length > 0) {
-    const conditions = terms.map(() => `(l.id LIKE ? OR ${LINES_MATCH})`);
-    const params: SqlValue[] = terms.flatMap((term) => {
-      const pattern = `%${String(term).replace(/[%_]/g, "")}%`;
-      return [pattern, pattern, pattern];
+    const words = terms.map((term) => String(term).toLowerCase().replace(/[%_]/g, ""));
+    const conditions = words.map((word) => {
+      const lines = UMLAUTS.test(word) ? LINES_WITH_SMALL_UMLAUTS : "l.lines_json";
+      return `(l.id LIKE ? OR ${linesMatch(lines)})`;
+    });
+    const params: SqlValue[] = words.flatMap((word) => {
+      // As it stands in the stored text: inches are quotation marks.
+      const stored = `%${JSON.stringify(word).slice(1, -1)}%`;
+      return [`%${word}%`, stored, stored];
     });
     if (sinceIso) {
       conditions.unshift(`${CLOSED_OR_CREATED} >= ?`);

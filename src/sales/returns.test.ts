@@ -29,6 +29,19 @@ test("a receipt is returned in steps, and a cancelled return gives its goods bac
   expect(buildRemainingReturnLines(first)).toEqual([]);
 });
 
+test.each([
+  [{ qty: 3, price: 0.35, rebatePct: 5 }, [-0.33, -0.33, -0.34]],
+  [{ qty: 3, price: 0.55, rebatePct: 10 }, [-0.5, -0.5, -0.49]],
+])("several returns of %j pay back what was paid", (line, refunds) => {
+  const sold = payCash(openReceiptWith(line));
+  const totals = refunds.map(() => {
+    const receipt = startReturnReceiptFrom(sold);
+    const changed = changeFirst(changeFirst(receipt, { qty: -1 }), { name: "Tee, zurück" });
+    return payCash(changed).total;
+  });
+  expect(totals).toEqual(refunds);
+});
+
 test("cash that was put in is no sale to give back", () => {
   const deposit = startCashMovementReceipt("deposit");
   const paid = payCash(changeFirst(deposit, { price: 50 }));

@@ -4,6 +4,7 @@ import { nextLineTime } from "./line-time";
 import { roundQty, toNumber } from "./money";
 import { listReturnsOfReceipt } from "./receipt-queries";
 import { isActiveReturn, sumReturnedQty } from "./return-limits";
+import { settleLastReturn } from "./return-settlement";
 import type { Receipt, ReceiptLine, ReceiptReturnMeta, ReturnedLine } from "./types";
 
 const NOTHING_TO_RETURN = "NOTHING_TO_RETURN";
@@ -84,5 +85,6 @@ export function attachReturnMeta(
 export function startReturnReceiptFrom(paid: Receipt): Receipt {
   const lines = buildRemainingReturnLines(paid);
   if (lines.length === 0) throw Object.assign(new Error(NOTHING_TO_RETURN), { code: NOTHING_TO_RETURN });
-  return fillEmptyReceipt({ lines, currency: paid.currency, returnOf: paid.id }, "return transaction");
+  const settled = settleLastReturn({ id: "", returnOf: paid.id, lines });
+  return fillEmptyReceipt({ lines: settled, currency: paid.currency, returnOf: paid.id }, "return transaction");
 }

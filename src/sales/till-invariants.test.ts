@@ -16,6 +16,7 @@ import { getReceipt, listReceipts, loadOpenReceipt } from "./receipt-queries";
 import { ReceiptNotMutableError } from "./receipt-rows";
 import * as reconciliation from "./reconciliation";
 import { ReturnExceedsSoldError } from "./return-limits";
+import { withoutSettlement } from "./return-settlement";
 import { startReturnReceiptFrom } from "./returns";
 import { roundUpSmoothTotalOnReceipt } from "./smoothing";
 import { GOODS, payCash, resetTill } from "./testing";
@@ -123,8 +124,11 @@ function checkReturns(receipts: readonly Receipt[]): void {
     for (const line of goods) {
       const back = returned.filter((entry) => entry.returnedFromLineId === line.id);
       const paidOut = back.reduce((sum, entry) => sum - receiptLineTotal(entry), 0);
-      expect(paidOut).toBeLessThanOrEqual(Math.max(0, receiptLineTotal(line)) + 1e-6);
+      const settled = back.reduce((sum, entry) => sum - (entry.settlement ?? 0), 0);
+      expect(paidOut - settled).toBeLessThanOrEqual(Math.max(0, receiptLineTotal(line)) + 1e-6);
     }
+    const worth = receiptTotal({ lines: [...goods, ...withoutSettlement(returned)] });
+    if (Math.abs(worth) < 1e-6) expect(0 - sumCents(returns)).toBe(toCents(receiptTotal({ lines: goods })));
     const isWhole = returns.length === 1 && returned.length === goods.length;
     const isUnchanged = (line: ReceiptLine, at: number) =>
       returned[at]!.returnedFromLineId === line.id && receiptLineTotal(line) === -receiptLineTotal(returned[at]!);

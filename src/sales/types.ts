@@ -24,6 +24,8 @@ export interface ReceiptLine {
   cashMovement?: CashMovementKind;
   /** In a return: id of the sold line that comes back. */
   returnedFromLineId?: string;
+  /** In the last return of a receipt: what rounding the returns has left, usually a cent. Part of the line's total. */
+  settlement?: number;
   note?: string;
 }
 
