@@ -66,6 +66,14 @@ describe("scanner", () => {
     await cashier.get("panel-receipt-detail").getByText("Summe 0,45 €").waitFor();
   });
 
+  test("neither a key brushed before nor a code that lost its Enter goes into the next code", async () => {
+    await cashier.page.keyboard.type(`5${JAM.barcode}`);
+    await cashier.page.waitForTimeout(600);
+    await cashier.scan(JAM.barcode);
+    await expect.poll(() => lineOf(JAM.name).textContent()).toContain("1 ×");
+    expect(beeps).toBe(0);
+  });
+
   test("digits never sell beneath an open dialog, nor afterwards", async () => {
     await cashier.tapGoods(ROLL);
     for (const open of ["receipt-action-cash", "receipt-assign-customer", "pos-reconciliation"]) {

@@ -1,6 +1,6 @@
 import { searchLog } from "../sales/catalog/catalog-search";
 import { playErrorSound } from "../shell/widgets/error-sound";
-import { SCANNER_PAUSE_MS } from "../shell/widgets/scanner-pace";
+import { SCANNER_PAUSE_MS, SHORTEST_SCAN } from "../shell/widgets/scanner-pace";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { onShowroomBarcodeScan } from "../storage/showroom";
 import type { CatalogSearchApi } from "./catalog/catalog-controller";
@@ -8,11 +8,15 @@ import { isOnlyPaidReceiptOpen, isScanRefused, type PosState } from "./pos-state
 
 const FIELDS = ["INPUT", "TEXTAREA", "SELECT"];
 const DIGIT = /^[0-9]$/;
+/** No scanner stops for so long within a code. */
+const NEXT_CODE_MS = 500;
 
 /** Scanners type like keyboards: digits, then Enter. What is typed outside of any field belongs to the catalog. */
 export class KeyCapture {
   private catalog: CatalogSearchApi | null = null;
   private scannedDigits = "";
+  /** Since the last longer pause. */
+  private run = { from: 0, startMs: 0, lastMs: 0 };
   private lostDigitAtMs = Number.NEGATIVE_INFINITY;
   private isWalkingWithTab = false;
 
@@ -67,7 +71,7 @@ export class KeyCapture {
     if (isCovered || this.pressesFocusedControl(event.key)) return;
     const isOfScan = DIGIT.test(event.key) || (event.key === "Enter" && this.scannedDigits !== "");
     if (isOnlyPaidReceiptOpen(this.state.get()) && !isOfScan) return;
-    const act = this.findAction(event.key);
+    const act = this.findAction(event);
     if (!act) return;
     take(event);
     (document.activeElement as HTMLElement | null)?.blur();
@@ -93,12 +97,8 @@ export class KeyCapture {
     return isPress && this.isWalkingWithTab && document.activeElement?.matches(":focus-visible") === true;
   }
 
-  private findAction(key: string): (() => void) | undefined {
-    if (DIGIT.test(key)) {
-      return () => {
-        this.scannedDigits += key;
-      };
-    }
+  private findAction({ key, timeStamp }: KeyboardEvent): (() => void) | undefined {
+    if (DIGIT.test(key)) return () => this.addDigit(key, timeStamp);
     if (key === " ") {
       return () => {
         if (this.state.get().catalogSearchOpen) {
@@ -107,15 +107,29 @@ export class KeyCapture {
         } else this.openSearch(true, "spacebar");
       };
     }
-    return key === "Enter" ? this.submit : undefined;
+    return key === "Enter" ? () => this.submit(timeStamp) : undefined;
   }
 
-  private readonly submit = (): void => {
-    const code = this.scannedDigits;
+  private addDigit(digit: string, nowMs: number): void {
+    const from = this.scannedDigits.length;
+    if (nowMs - this.run.lastMs > NEXT_CODE_MS || from === 0) this.run = { from, startMs: nowMs, lastMs: nowMs };
+    this.run.lastMs = nowMs;
+    this.scannedDigits += digit;
+  }
+
+  /** A key brushed long before, or a code whose Enter got lost, must not make another code of the one scanned now. */
+  private takeCode(nowMs: number): string {
+    const latest = this.scannedDigits.slice(this.run.from);
+    const isScan = latest.length >= SHORTEST_SCAN && nowMs - this.run.startMs < latest.length * SCANNER_PAUSE_MS;
+    return isScan ? latest : this.scannedDigits;
+  }
+
+  private submit(nowMs: number): void {
+    const code = this.takeCode(nowMs);
     this.forgetDigits();
     if (code) this.catalog?.submitBarcode(code);
     else if (this.state.get().catalogSearchOpen) this.catalog?.confirmSearchEnter();
-  };
+  }
 
   private leaveSearch(event: KeyboardEvent): void {
     const hadDigits = this.scannedDigits !== "";

@@ -4,7 +4,7 @@ import { decimalSeparator, t } from "../i18n";
 import { PressArea } from "../pos/tiles/press-area";
 import { AppTextInput } from "../shell/widgets/app-text-input";
 import { playErrorSound } from "../shell/widgets/error-sound";
-import { SCANNER_PAUSE_MS } from "../shell/widgets/scanner-pace";
+import { SCANNER_PAUSE_MS, SHORTEST_SCAN } from "../shell/widgets/scanner-pace";
 import { type KeypadSizing, PosKeypad } from "./pos-keypad";
 import {
   EMPTY_ENTRY,
@@ -14,9 +14,6 @@ import {
   removeLastCharacter,
   startPriceEntry,
 } from "./price-entry";
-
-/** Nobody types so many keys in a row at a scanner's pace. */
-const SHORTEST_CODE = 8;
 
 export interface PriceEditorHandle {
   focusKeyboard: () => void;
@@ -62,7 +59,7 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
   /** A scanner types into whatever has the focus: its code is no amount. */
   const watchForScan = (key: string, nowMs: number) => {
     const isFast = nowMs - scan.current.lastKeyMs < SCANNER_PAUSE_MS;
-    if (key === "Enter" && isFast && scan.current.keys >= SHORTEST_CODE) {
+    if (key === "Enter" && isFast && scan.current.keys >= SHORTEST_SCAN) {
       setEntry(scan.current.entry);
       onValueChange(scan.current.value);
       void playErrorSound();
