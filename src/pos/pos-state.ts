@@ -59,7 +59,7 @@ export class PosState {
     stackedLayout: isNarrowPortraitBottomLayout(),
   });
 
-  private readonly followers = createListenerSet<PosBodyState>();
+  private readonly followers = createListenerSet<PosBodyState>((error) => console.error(error));
 
   readonly get = this.holder.getState;
   readonly subscribe = this.holder.subscribe;

@@ -23,7 +23,10 @@ export function StackNavigator({ screens }: { screens: Readonly<Record<string, C
 
 function StackScreen(props: { Screen: ComponentType<ScreenProps>; route: Route; isFocused: boolean }) {
   const { Screen, route, isFocused } = props;
-  const listeners = useMemo(() => ({ focus: createListenerSet<void>(), blur: createListenerSet<void>() }), []);
+  const listeners = useMemo(
+    () => ({ focus: createListenerSet<void>(logError), blur: createListenerSet<void>(logError) }),
+    [],
+  );
   const navigation = useMemo<ScreenNavigation>(
     () => ({
       navigate: navigationRef.navigate,
@@ -66,6 +69,8 @@ function useKeyboardPlace(isFocused: boolean) {
   }, [isFocused]);
   return container;
 }
+
+const logError = (error: unknown) => console.error("Navigation listener failed:", error);
 
 const styles = StyleSheet.create({
   screen: { outlineStyle: "none" } as object,

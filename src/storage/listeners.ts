@@ -7,9 +7,7 @@ export interface ListenerSet<Event> {
   notify(event: Event): void;
 }
 
-const logError = (error: unknown) => console.error("A listener failed:", error);
-
-export function createListenerSet<Event>(onListenerError = logError): ListenerSet<Event> {
+export function createListenerSet<Event>(onListenerError: (error: unknown) => void = () => {}): ListenerSet<Event> {
   const listeners = new Set<Listener<Event>>();
   return {
     add(listener) {

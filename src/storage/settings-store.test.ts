@@ -83,7 +83,6 @@ describe("settings store", () => {
   });
 
   it("calls each listener once, past one that throws", () => {
-    const log = vi.spyOn(console, "error").mockImplementationOnce(() => {});
     const listener = vi.fn();
     const stops = [
       onSettingsSaved(() => {
@@ -94,7 +93,6 @@ describe("settings store", () => {
     ];
     notifySettingsSaved();
     expect(listener.mock.calls).toEqual([["settings"]]);
-    expect(log).toHaveBeenCalledWith(expect.anything(), new Error("listener"));
     for (const stop of stops) stop();
     notifySettingsSaved("ui");
     expect(listener).toHaveBeenCalledTimes(1);

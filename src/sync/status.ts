@@ -184,9 +184,8 @@ export function notifyStatusListeners(): void {
     dispatchSyncCursors(status.cursors);
     dispatchSyncSse(status.sse);
     dispatchSyncCounts(status.counts);
-  } catch (error) {
+  } catch {
     // The next change publishes everything again.
-    console.error("[KolvaniSync] status not published:", error);
   }
 }
 
