@@ -25,6 +25,8 @@ export interface Faults {
   /** Takes the beginning of a body and then nothing more. */
   stall: boolean;
   times: number;
+  /** Only requests whose path ends so are met. */
+  pathEnd: string;
 }
 
 export interface PeerAnswer {
@@ -63,7 +65,14 @@ export interface Peer {
   server: Server;
 }
 
-const NO_FAULTS: Faults = { delayMs: 0, failStatus: 0, drop: false, stall: false, times: Number.POSITIVE_INFINITY };
+const NO_FAULTS: Faults = {
+  delayMs: 0,
+  failStatus: 0,
+  drop: false,
+  stall: false,
+  times: Number.POSITIVE_INFINITY,
+  pathEnd: "",
+};
 
 /** The page of the browser build calls from another origin. */
 const CORS_HEADERS = {
@@ -130,7 +139,7 @@ export async function startPeer(options: PeerOptions): Promise<Peer> {
     if (isControl) return write(response, control(received));
 
     requests.push(received);
-    const { delayMs, failStatus, drop } = faults;
+    const { delayMs, failStatus, drop } = path.endsWith(faults.pathEnd) ? faults : NO_FAULTS;
     if (drop || failStatus) {
       faults.times -= 1;
       if (faults.times <= 0) faults = { ...NO_FAULTS, delayMs };

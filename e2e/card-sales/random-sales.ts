@@ -177,7 +177,8 @@ async function settle({ till, random }: Shop, id: string, tell: (text: string) =
     tell(`rechecked: ${(await till.call("look")).message}`);
     await sleep(1_000 / HASTE);
   }
-  if ((await statusOf()) === "open") {
+  // A payment that was left is settled by itself, too.
+  if (["open", "parked"].includes((await statusOf()) ?? "")) {
     tell("paid in cash");
     await till.call("payCash", id, 1_000);
   }

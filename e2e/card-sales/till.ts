@@ -44,6 +44,7 @@ async function start({ dataFolder, deployment, haste }: TillStart) {
   const state = new PosState();
   const runs = new CheckoutRuns(state);
   const receipts = new ReceiptActions(state, runs);
+  payments.onLeftPaymentSettled(receipts.takeSettled);
   payments.startSumUpService();
   state.set({ activeReceipt: loadOpenReceipt() });
   runs.resumeCardPayment();

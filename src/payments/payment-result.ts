@@ -1,7 +1,7 @@
 import { formatMoney } from "../i18n/format";
 import { toText } from "../platform/values";
 import { fromCents, toCents } from "../sales/money";
-import { finalizeReceipt, reopenReceiptFromCheckout } from "../sales/receipt-lifecycle";
+import { finalizeReceipt, parkReceiptFromCheckout, reopenReceiptFromCheckout } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
 import { getSalesServices, type CardPaymentResult as SalesResult } from "../sales/services";
 import { runInTransaction } from "../storage/database";
@@ -50,14 +50,19 @@ function record(attempt: SumUpTransaction, data: SumUpTransactionData): SumUpTra
   return recorded;
 }
 
-/** Records that nothing was charged, and gives the receipt back unless another attempt may have paid it. */
-export function recordUnpaid(attempt: SumUpTransaction, data: SumUpTransactionData): void {
+/**
+ * Records that nothing was charged, and gives the receipt back unless another attempt may have paid it. In the
+ * background it goes to the parked ones: open, it would get the next customer's goods.
+ */
+export function recordUnpaid(attempt: SumUpTransaction, data: SumUpTransactionData, isInBackground = false): void {
   runInTransaction(() => {
     const { receiptId } = record(attempt, data);
     const isUnpaid = listSumUpTransactionsForReceipt(receiptId).every(({ status }) =>
       ["failed", "cancelled"].includes(status),
     );
-    if (isUnpaid && getReceipt(receiptId)?.status === "pending") reopenReceiptFromCheckout(receiptId);
+    if (!isUnpaid || getReceipt(receiptId)?.status !== "pending") return;
+    if (isInBackground) parkReceiptFromCheckout(receiptId);
+    else reopenReceiptFromCheckout(receiptId);
   });
 }
 

@@ -109,10 +109,12 @@ export async function examineAttempt(attempt: SumUpTransaction, signal?: AbortSi
   if (recorded) return recorded;
 
   const mayBeOver = isReaderIdle(reader) || isReaderOffline(reader);
-  const hadItsChance = known.hasShown || Date.now() >= getAppearanceEndMs(attempt);
-  if (attempt.status === "pending" || !mayBeOver || !hadItsChance) known.silentSinceMs = null;
+  const wasGivenUp = ["failed", "cancelled"].includes(attempt.status);
+  const hadItsChance = known.hasShown || wasGivenUp || Date.now() >= getAppearanceEndMs(attempt);
+  if (attempt.status === "pending" || !mayBeOver) known.silentSinceMs = null;
   else known.silentSinceMs ??= Date.now();
-  if (known.silentSinceMs !== null && Date.now() - known.silentSinceMs >= cardTiming.silenceMs) {
+  const isSilent = known.silentSinceMs !== null && Date.now() - known.silentSinceMs >= cardTiming.silenceMs;
+  if (isSilent && hadItsChance) {
     return { outcome: "unpaid", data: {}, isReaderAway: isReaderOffline(reader) };
   }
   return { outcome: "open", status: "pending", isReaderAsking: false };

@@ -2,7 +2,11 @@ import { runExclusively } from "../storage/run-exclusively";
 import { throwIfSuperseded } from "./card-errors";
 
 let end = new AbortController();
+let background = new AbortController();
+let lastEndMs = Date.now();
 const running = new Set<Promise<unknown>>();
+
+type Step<Result> = (signal: AbortSignal) => Promise<Result>;
 
 /**
  * Whatever sends or settles a receipt's card payment takes its turn: a request that nobody waits for any more may
@@ -11,8 +15,27 @@ const running = new Set<Promise<unknown>>();
 export function inReceiptTurn<Result>(
   receiptId: string,
   signal: AbortSignal | undefined,
-  step: (signal: AbortSignal) => Promise<Result>,
+  step: Step<Result>,
 ): Promise<Result> {
+  background.abort();
+  background = new AbortController();
+  const run = takeTurn(receiptId, signal, step);
+  const rest = () => {
+    lastEndMs = Date.now();
+  };
+  run.then(rest, rest);
+  return run;
+}
+
+/** Somebody at the till always goes first: `signal` fires when the cashier begins with any payment. */
+export function inBackgroundTurn<Result>(receiptId: string, step: Step<Result>): Promise<Result> {
+  return takeTurn(receiptId, background.signal, step);
+}
+
+/** Since the cashier's last payment; 0 while anything runs. One payment may follow another at once. */
+export const getRestMs = (): number => (running.size > 0 ? 0 : Date.now() - lastEndMs);
+
+function takeTurn<Result>(receiptId: string, signal: AbortSignal | undefined, step: Step<Result>): Promise<Result> {
   const ended = AbortSignal.any(signal ? [signal, end.signal] : [end.signal]);
   const run = runExclusively(`card payment ${receiptId}`, async () => {
     throwIfSuperseded(ended);

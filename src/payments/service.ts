@@ -3,6 +3,7 @@ import type { Receipt } from "../sales/types";
 import { isSumUpLiteVariant } from "../storage/settings/sumup";
 import type { CardCheckoutOptions } from "./attempt";
 import { type SumUpRefreshResult, sumUpEngine } from "./engine";
+import { startSettlingLeftPayments, stopSettlingLeftPayments } from "./left-payments";
 import { checkoutReceiptLite } from "./lite/checkout";
 import type { CardPaymentResult } from "./payment-result";
 import { forgetEvidence } from "./payment-verdict";
@@ -13,6 +14,7 @@ import { checkoutReceiptSolo } from "./solo-checkout";
 import type { SumUpStatus } from "./status";
 
 export type { CardCheckoutOptions } from "./attempt";
+export { type LeftPaymentSettled, onLeftPaymentSettled } from "./left-payments";
 export type { CardPaymentResult } from "./payment-result";
 export { cancelSoloCheckoutForUpdate, recheckPendingReceipt } from "./pending-payment";
 export { isCheckoutReaderPollSuspended, onCheckoutReaderPollSuspended, resumeCheckoutReaderPoll } from "./reader-poll";
@@ -30,12 +32,16 @@ export const getSumUpStatus = (): SumUpStatus => sumUpEngine.getStatus();
 export const onSumUpStatusChange = (listener: (status: SumUpStatus) => void) => sumUpEngine.onStatusChange(listener);
 export const refreshSumUpStatus = (): Promise<SumUpRefreshResult> => sumUpEngine.refresh();
 /** False: card payments are not set up. */
-export const startSumUpService = (): boolean => sumUpEngine.start();
+export function startSumUpService(): boolean {
+  startSettlingLeftPayments();
+  return sumUpEngine.start();
+}
 /** After changed settings. Payments that run go on. */
 export const restartSumUpService = (): boolean => sumUpEngine.restart();
 
 /** A payment under way stays pending, and a recheck finds out what became of it. */
 export async function stopSumUpService(): Promise<void> {
+  stopSettlingLeftPayments();
   await Promise.all([sumUpEngine.stop(), endReceiptTurns()]);
   endAllStopping();
   forgetEvidence();

@@ -25,27 +25,27 @@ export async function settleAttempt(
   attempt: SumUpTransaction,
   options: PollOptions = {},
 ): Promise<CardPaymentResult | CardPaymentError> {
-  if (attempt.status === "successful") return completePaid(attempt, options.signal);
+  if (attempt.status === "successful") return completePaid(attempt, options);
   try {
     const { verdict, timer } = await pollTransaction(attempt, options);
     if (verdict.outcome === "paid") return await applyPaid(attempt, verdict.data, timer);
     if (verdict.outcome === "open") {
       throw new CardPaymentError("checkout.paymentStillPending", "Payment still pending on SumUp");
     }
-    recordUnpaid(attempt, verdict.data);
+    recordUnpaid(attempt, verdict.data, options.isInBackground);
     if (verdict.data.status) return paymentError(verdict.data.status);
     if (!verdict.isReaderAway) return new CardPaymentError("checkout.paymentCancelled", "Payment cancelled");
     // Back in the network, it might go on asking.
     await stopReader(attempt.readerId, false);
     return new CardPaymentError("checkout.readerWentOffline", "Reader went offline — payment cancelled");
   } catch (error) {
-    if (isSuperseded(error)) await stopReader(attempt.readerId, hasReaderShown(attempt));
+    if (isSuperseded(error) && !options.isInBackground) await stopReader(attempt.readerId, hasReaderShown(attempt));
     throw error;
   }
 }
 
 /** The customer has paid, but the receipt wasn't completed then. */
-async function completePaid(attempt: SumUpTransaction, signal?: AbortSignal) {
+async function completePaid(attempt: SumUpTransaction, { signal, isInBackground }: PollOptions) {
   const { raw } = attempt;
   try {
     return await applyPaid(attempt, { status: "SUCCESSFUL", ...raw });
@@ -53,7 +53,7 @@ async function completePaid(attempt: SumUpTransaction, signal?: AbortSignal) {
     if (!hasMessageKey(error, "checkout.amountDiffers")) throw error;
     const verdict = await examineAttempt(attempt, signal).catch(() => null);
     if (verdict?.outcome !== "unpaid" || toText(verdict.data.status).toUpperCase() !== "REFUNDED") throw error;
-    recordUnpaid(attempt, verdict.data);
+    recordUnpaid(attempt, verdict.data, isInBackground);
     return paymentError(verdict.data.status);
   }
 }

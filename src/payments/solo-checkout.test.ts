@@ -7,7 +7,14 @@ import { openReceiptWith, resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
 import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
 import { beginAttempt } from "./attempt";
-import { cancelSoloCheckoutForUpdate, checkoutReceipt, recheckPendingReceipt, restartSumUpService } from "./service";
+import {
+  cancelSoloCheckoutForUpdate,
+  checkoutReceipt,
+  onLeftPaymentSettled,
+  recheckPendingReceipt,
+  restartSumUpService,
+  startSumUpService,
+} from "./service";
 import {
   getSumUpTransactionForReceipt,
   listSumUpTransactionsForReceipt,
@@ -92,12 +99,36 @@ test.each<[name: string, spoil: () => void, message: RegExp]>([
 
 test("without an answer to the checkout, the payment is found by the till's own id", async () => {
   shop.cards.setMishaps({ unansweredCheckouts: 1 });
-  const onUncertain = vi.fn();
-  const payment = checkoutReceipt(openReceiptWith({ price: 5 }), { onUncertain });
+  const told: string[] = [];
+  const payment = checkoutReceipt(openReceiptWith({ price: 5 }), {
+    onPollingStart: () => told.push("started"),
+    onUncertain: () => told.push("uncertain"),
+  });
   await tap();
   await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
-  expect(onUncertain).toHaveBeenCalledOnce();
+  expect(told).toEqual(["started", "uncertain"]);
   expect(shop.cards.ledger).toHaveLength(1);
+});
+
+test("a checkout that the service lost holds up neither the next payment nor the proof for longer than its minute", async () => {
+  const receipt = openReceiptWith({});
+  shop.cards.setFaults({ failStatus: 503, pathEnd: "/checkout", times: 1 });
+  await expect(checkoutReceipt(receipt)).rejects.toMatchObject({ key: "checkout.paymentCancelled" });
+  const second = checkoutReceipt(getReceipt(receipt.id)!);
+  await untilAsked();
+  await tap();
+  await expect(second).resolves.toMatchObject({ status: "SUCCESSFUL" });
+});
+
+test.each([true, false])("a payment left behind is settled by itself: paid %s", async (isPaid) => {
+  const { id } = openReceiptWith({});
+  await startAndClose(id);
+  const next = openReceiptWith({});
+  const settled = new Promise((resolve) => onLeftPaymentSettled(resolve));
+  if (isPaid) shop.cards.present();
+  startSumUpService();
+  await expect(settled).resolves.toEqual({ receiptId: id, isPaid });
+  expect([statusOf(id), statusOf(next.id)]).toEqual([isPaid ? "paid" : "parked", "open"]);
 });
 
 describe("a payment that nobody waits for", () => {

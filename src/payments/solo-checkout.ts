@@ -1,6 +1,5 @@
 import { t } from "../i18n";
-import type { JsonRecord } from "../platform/values";
-import { trimmedText } from "../platform/values";
+import { errorMessage, type JsonRecord, trimmedText } from "../platform/values";
 import { getReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
 import { getSumUpReaderId, getSumUpSettings } from "../storage/settings/sumup";
@@ -20,7 +19,7 @@ import {
 } from "./card-errors";
 import { SumUpHttpError } from "./card-service";
 import { findReaderForCheckout } from "./checkout-reader";
-import { sumupLog } from "./log";
+import { sumupLog, sumupWarn } from "./log";
 import { pause } from "./pause";
 import type { CardPaymentResult } from "./payment-result";
 import { followPending, statusTeller } from "./pending-payment";
@@ -60,6 +59,8 @@ export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckou
     if (!("foreignTransactionId" in attempt)) return attempt;
     options.onProgress?.(t("checkout.savingReceipt", "Saving receipt…"));
     options.onPollingStart?.(receipt.id);
+    // Not before: the next step takes a message off the screen.
+    if (!attempt.clientTransactionId) options.onUncertain?.();
     options.onProgress?.(t("checkout.waitingForPayment", "Waiting for payment…"));
     const settled = await settleAttempt(attempt, { signal, onStatus: statusTeller(options) });
     if (settled instanceof Error) throw settled;
@@ -71,7 +72,7 @@ export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckou
 async function sendCheckout(
   readerId: string,
   receipt: Receipt,
-  { signal, onProgress, onUncertain }: CardCheckoutOptions,
+  { signal, onProgress }: CardCheckoutOptions,
 ): Promise<SumUpTransaction | CardPaymentResult> {
   const retryUntil = Date.now() + cardTiming.appearanceMs;
   for (;;) {
@@ -101,7 +102,7 @@ async function sendCheckout(
         await pause(cardTiming.retryMs, signal);
         continue;
       }
-      onUncertain?.();
+      sumupWarn("[SumUp] Nobody knows whether the reader got the payment:", errorMessage(error));
     }
     const sent = updateSumUpTransaction(attempt.id, {
       clientTransactionId: trimmedText(answer?.client_transaction_id ?? answer?.clientTransactionId),

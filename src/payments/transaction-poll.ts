@@ -21,6 +21,8 @@ export interface PollOptions {
   isUrgent?: boolean;
   /** Gives up when the payment is still open after so long, and the reader asks nobody for a card. */
   patienceMs?: number;
+  /** Nobody looks at the receipt: it is asked about once, and neither the reader nor the next sale is disturbed. */
+  isInBackground?: boolean;
 }
 
 export interface PolledPayment {
@@ -31,7 +33,8 @@ export interface PolledPayment {
 
 /** Asks for a payment until its end is certain: one question after the other, never two on their way. */
 export async function pollTransaction(attempt: SumUpTransaction, options: PollOptions = {}): Promise<PolledPayment> {
-  const { signal, onStatus, onReaderAsking, isUrgent = false, patienceMs = Number.POSITIVE_INFINITY } = options;
+  const { signal, onStatus, onReaderAsking, isUrgent = false, isInBackground = false } = options;
+  const patienceMs = isInBackground ? 0 : (options.patienceMs ?? Number.POSITIVE_INFINITY);
   let wake = new AbortController();
   const cutPause = () => wake.abort();
   const startedAt = Date.now();
@@ -59,7 +62,7 @@ export async function pollTransaction(attempt: SumUpTransaction, options: PollOp
         const log = timer?.log ?? sumupLog;
         log(`[SumUp] Transaction poll #${round} (${attempt.clientTransactionId || attempt.id}) → ${status}`);
         onStatus?.(status);
-        if (verdict.outcome !== "open") return { verdict, timer };
+        if (verdict.outcome !== "open" || isInBackground) return { verdict, timer };
         if (verdict.isReaderAsking) onReaderAsking?.();
         else if (Date.now() - startedAt >= patienceMs) return { verdict, timer };
         refusals = 0;

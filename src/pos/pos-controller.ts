@@ -1,5 +1,6 @@
 import { onCustomerDisplayPosAction } from "../customer-display/service";
 import { onUiRefresh } from "../i18n/ui-refresh";
+import { onLeftPaymentSettled } from "../payments/service";
 import { reopenFailedCheckoutReceipts } from "../sales/receipt-lifecycle";
 import { countParkedReceipts, getReceipt, loadLastPaidReceipt, loadOpenReceipt } from "../sales/receipt-queries";
 import { refreshReportDue } from "../sales/reconciliation";
@@ -72,6 +73,7 @@ export class PosController {
       }),
       navigation.addListener("blur", keys.detach),
       onUiRefresh(() => this.restore()),
+      onLeftPaymentSettled(this.receipts.takeSettled),
       onReceiptTseDataChange(({ startedIds }) => {
         for (const id of startedIds) this.startedReceiptIds.add(String(id));
         this.showTseStart();

@@ -1,5 +1,6 @@
 import { t } from "../i18n";
 import { describeFailure } from "../i18n/failure-text";
+import type { LeftPaymentSettled } from "../payments/service";
 import type { ReceiptLineDraft } from "../receipt/line-draft";
 import { startCashMovementReceipt } from "../sales/cash-movements";
 import {
@@ -214,6 +215,24 @@ export class ReceiptActions {
       if (receipt.status === "open" && activeReceipt) this.keepSelling(activeReceipt, receipt);
       this.state.set({ parkedCount });
     }
+  };
+
+  /** The card payment of a receipt that was left has come to its end. */
+  readonly takeSettled = ({ receiptId, isPaid }: LeftPaymentSettled): void => {
+    const isActive = this.state.get().activeReceipt?.id === receiptId;
+    this.takeUpdated(isActive && !isPaid ? unparkReceipt(receiptId) : getReceipt(receiptId));
+    if (isPaid)
+      this.state.showMessage(t("checkout.leftPaid", "Receipt {{receiptId}} has been paid by card.", { receiptId }));
+    else if (isActive)
+      this.state.showMessage(t("checkout.cardNotCharged", "The card was not charged. The receipt is open again."));
+    else
+      this.state.showLastingMessage(
+        t(
+          "checkout.leftNotCharged",
+          "The card was not charged for receipt {{receiptId}}. It is among the parked receipts now.",
+          { receiptId },
+        ),
+      );
   };
 
   /** A card payment that came to nothing has opened its receipt, and parked the one that is being sold by now. */

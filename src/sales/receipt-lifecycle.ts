@@ -157,6 +157,11 @@ export function reopenReceiptFromCheckout(id: string): Receipt {
   });
 }
 
+/** The same for a receipt that nobody looks at any more. */
+export function parkReceiptFromCheckout(id: string): Receipt {
+  return changeReceipt(id, ["pending"], { status: "parked", completed_at: null });
+}
+
 /** Paid by card. The content was written when the card checkout began. */
 export function finalizeReceipt({ id, completedAt }: { id: string; completedAt?: string }): Receipt {
   return completeReceipt(id, ["pending", "open", "parked"], {

@@ -59,6 +59,17 @@ test("Each role goes to the first printer that can have it, and on to the next w
   expect(roles()).toEqual(["Büro", "Büro"]);
 });
 
+test("A printer is listed once: two of one address would share its port", () => {
+  add({ name: "Theke", ip: "192.168.1.50" });
+  add({ name: "Büro", ip: "192.168.001.050" });
+  const { printers, entryErrors } = editor.getState();
+  expect([printers.length, entryErrors.ip]).toEqual([1, "Ein Drucker mit dieser Adresse steht schon in der Liste"]);
+  editor.onEditPrinter(printers[0]!);
+  editor.changeEntry("name", "Kasse");
+  editor.onSavePrinterDraft();
+  expect(editor.getState().printers).toMatchObject([{ name: "Kasse" }]);
+});
+
 test("Save stores printers and templates together, or nothing", async () => {
   add({ ip: "192.168.1.50" });
   editor.onEditPrinter(editor.getState().printers[0]!);

@@ -12,6 +12,7 @@ import {
   savePrinterSettings,
 } from "../../storage/settings/printer";
 import { getTseSettings, isCloudTseConfigured, isTseCapablePrinter, saveTseSettings } from "../../storage/settings/tse";
+import { toReachableHost } from "../../storage/settings/values";
 import { callSafely } from "../../storage/status-holder";
 import { restartTseService } from "../../tse/service";
 import {
@@ -252,13 +253,15 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
 
   /** The printer as the editor describes it; undefined when something is missing, which then stands below its field. */
   private checkDraft(): EpsonPrinterConfig | undefined {
-    const { entries, editingId, deviceName, printSpeed, printDensity, ...state } = this.getState();
+    const { printers, entries, editingId, deviceName, printSpeed, printDensity, ...state } = this.getState();
     const transport = isEpsonBleAvailable() ? state.transport : "network";
     // The number pads of German keyboards and tablets have a comma where others have the dot.
     const ip = entries.ip.trim().replaceAll(",", ".");
+    const isTaken = printers.some((each) => each.id !== editingId && toReachableHost(each.ip) === toReachableHost(ip));
+    const ipError = (!isValidIpv4(ip) && "printer.ipError") || (isTaken && "printer.ipTaken");
     const isComplete = this.check({
       name: false,
-      ip: transport === "network" && !isValidIpv4(ip) && "printer.ipError",
+      ip: transport === "network" && ipError,
       bleTarget: transport === "ble" && !entries.bleTarget.trim() && "printer.bleTargetError",
       usbTarget: false,
     });

@@ -59,6 +59,8 @@ export const checkout = {
   cardNotCharged: "Die Karte wurde nicht belastet. Der Beleg ist wieder offen.",
   pendingLeft:
     "Ob Beleg {{receiptId}} mit Karte bezahlt ist, steht noch nicht fest. Bevor der Kunde noch einmal zahlt: „Geparkten öffnen“ antippen und prüfen.",
+  leftPaid: "Beleg {{receiptId}} ist mit Karte bezahlt.",
+  leftNotCharged: "Für Beleg {{receiptId}} wurde die Karte nicht belastet. Er liegt jetzt bei den geparkten Belegen.",
   readerProcessingReceipt: "Terminal verarbeitet Beleg {{receiptId}}",
   readerCheckoutReceiptNotFound: "Terminal-Checkout-Beleg {{receiptId}} wurde nicht gefunden",
   transactionNotFound: "Transaktion nicht gefunden",

@@ -24,6 +24,7 @@ export const printer = {
   transportUsb: "USB (ePOS2)",
   ip: "Drucker-IP",
   ipError: "Gültige IPv4-Adresse eingeben",
+  ipTaken: "Ein Drucker mit dieser Adresse steht schon in der Liste",
   bleTarget: "BLE-Druckerziel",
   bleTargetHint: "z. B. BLE:AA:BB:CC:DD:EE:FF oder unten aus der Suche wählen",
   bleTargetError: "BLE-Druckerziel wählen oder eingeben",

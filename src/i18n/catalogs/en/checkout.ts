@@ -57,6 +57,8 @@ export const checkout = {
   cardNotCharged: "The card was not charged. The receipt is open again.",
   pendingLeft:
     'It is not yet certain whether receipt {{receiptId}} was paid by card. Before the customer pays again: tap "Open parked" and check it.',
+  leftPaid: "Receipt {{receiptId}} has been paid by card.",
+  leftNotCharged: "The card was not charged for receipt {{receiptId}}. It is among the parked receipts now.",
   readerProcessingReceipt: "Reader is processing receipt {{receiptId}}",
   readerCheckoutReceiptNotFound: "Reader checkout receipt {{receiptId}} was not found",
   transactionNotFound: "Transaction not found",

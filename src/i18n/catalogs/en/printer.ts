@@ -24,6 +24,7 @@ export const printer = {
   transportUsb: "USB (ePOS2)",
   ip: "Printer IP",
   ipError: "Enter a valid IPv4 address",
+  ipTaken: "A printer with this address is in the list already",
   bleTarget: "BLE printer target",
   bleTargetHint: "e.g. BLE:AA:BB:CC:DD:EE:FF or select from scan below",
   bleTargetError: "Select or enter a BLE printer target",

@@ -1,0 +1,59 @@
+import { errorMessage } from "../platform/values";
+import { listReceipts } from "../sales/receipt-queries";
+import { createListenerSet } from "../storage/listeners";
+import { isSumUpConfigured } from "../storage/settings/sumup";
+import { hasMessageKey, isSuperseded } from "./card-errors";
+import { sumupLog } from "./log";
+import { getRestMs, inBackgroundTurn } from "./receipt-turns";
+import { settleAttempts } from "./settlement";
+import { cardTiming } from "./timing";
+import { getSumUpTransactionForReceipt } from "./transaction-store";
+
+export interface LeftPaymentSettled {
+  receiptId: string;
+  isPaid: boolean;
+}
+
+const listeners = createListenerSet<LeftPaymentSettled>((error) => console.error("[SumUp] Screen not told:", error));
+export const onLeftPaymentSettled = listeners.add;
+
+let timer: ReturnType<typeof setInterval> | undefined;
+let askedAtMs = 0;
+
+/**
+ * A receipt can leave the screen, or the till can end, before it is certain whether the card was charged. It would
+ * stay locked, and keep the reader from the next customer, until somebody thinks of it.
+ */
+export function startSettlingLeftPayments(): void {
+  stopSettlingLeftPayments();
+  timer = setInterval(() => void settleLeftPayments(), cardTiming.pollMs);
+}
+
+export function stopSettlingLeftPayments(): void {
+  clearInterval(timer);
+}
+
+async function settleLeftPayments(): Promise<void> {
+  if (getRestMs() < cardTiming.pollMs || !isSumUpConfigured()) return;
+  const left = listReceipts({ status: "pending" }).map(({ id }) => id);
+  const isNew = left.some((id) => {
+    const changedAtMs = Date.parse(getSumUpTransactionForReceipt(id)?.updatedAt ?? "");
+    return Date.now() - changedAtMs < 2 * cardTiming.appearanceMs;
+  });
+  // What couldn't be settled by now waits for the card service, or for a person.
+  if (left.length === 0 || (!isNew && Date.now() - askedAtMs < cardTiming.appearanceMs)) return;
+  askedAtMs = Date.now();
+  await Promise.all(left.map(settleLeft));
+}
+
+async function settleLeft(receiptId: string): Promise<void> {
+  try {
+    const settled = await inBackgroundTurn(receiptId, (signal) =>
+      settleAttempts(receiptId, { signal, isInBackground: true }),
+    );
+    if (settled) listeners.notify({ receiptId, isPaid: !(settled instanceof Error) });
+  } catch (error) {
+    if (isSuperseded(error) || hasMessageKey(error, "checkout.paymentStillPending")) return;
+    sumupLog(`[SumUp] Payment of ${receiptId} not settled yet:`, errorMessage(error));
+  }
+}
