@@ -28,6 +28,7 @@ interface BrowserState {
   refreshKey: number;
 }
 
+type Tell = (text: string) => void;
 type ReceiptListener = (receipt: Receipt) => void;
 
 const hasStatus = (receipt: Receipt | null, status: string) => receipt?.status.toLowerCase() === status;
@@ -108,11 +109,11 @@ export class ReceiptBrowser extends StateHolder<BrowserState> {
     this.showStored(id, { signedId: null }, onReceiptUpdated);
   };
 
-  readonly print = async (onMessage: (text: string) => void): Promise<void> => {
+  readonly print = async (...tell: [onMessage: Tell, onFailure: Tell]): Promise<void> => {
     const { selected: receipt, isPrinting } = this.getState();
     if (!receipt || isPrinting) return;
     this.setState({ isPrinting: true });
-    await printWithMessages(() => printReceipt({ receipt }), onMessage);
+    await printWithMessages(() => printReceipt({ receipt }), ...tell);
     this.setState({ isPrinting: false });
   };
 }

@@ -34,6 +34,8 @@ export interface ReceiptListPanelProps extends SidePanelProps {
   onViewingReceiptChange: (receipt: Receipt | null) => void;
   onReconciliationReport?: (image: ReceiptRenderResult | null) => void;
   onReportError: (text: string) => void;
+  /** Stays until it is read. */
+  onPrintFailure: (text: string) => void;
   /** Goes on selling a parked or open receipt. */
   onOpenReceipt?: (receipt: Receipt) => void;
   onOpenPrevious?: () => void;
@@ -44,7 +46,7 @@ export interface ReceiptListPanelProps extends SidePanelProps {
 /** A list of receipts, and the detail of the one that was chosen. */
 export function ReceiptListPanel(props: ReceiptListPanelProps) {
   const { initialReceipt = null, singleReceiptMode = false, documentScroll } = props;
-  const { onViewingReceiptChange, onReconciliationReport, onReportError } = props;
+  const { onViewingReceiptChange, onReconciliationReport, onReportError, onPrintFailure } = props;
   const reconciliationId = props.reconciliationId ? Number(props.reconciliationId) : null;
   const [browser, { selected, refreshKey }] = useStateHolder(() => new ReceiptBrowser(initialReceipt));
   const initialId = initialReceipt?.id;
@@ -80,7 +82,7 @@ export function ReceiptListPanel(props: ReceiptListPanelProps) {
     if (selected && !singleReceiptMode) browser.select(null);
     else props.onClose();
   };
-  const printSelected = () => void browser.print(onReportError);
+  const printSelected = () => void browser.print(onReportError, onPrintFailure);
   const printReport = reconciliationId === null ? null : () => props.onPrint?.();
   const isCloseHeld = useLentAction(props.onBindBack, goBack);
   const isPrintHeld = useLentAction(props.onBindPrint, isPaid(selected) ? printSelected : printReport);

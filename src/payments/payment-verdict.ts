@@ -26,12 +26,13 @@ interface Evidence {
   hasShown: boolean;
   /** Since then, the service knew nothing of it and the reader asked for nothing. */
   silentSinceMs: number | null;
+  firstAskedMs: number;
 }
 
 const evidence = new Map<string, Evidence>();
 
 function evidenceOf({ id }: SumUpTransaction): Evidence {
-  const known = evidence.get(id) ?? { hasShown: false, silentSinceMs: null };
+  const known = evidence.get(id) ?? { hasShown: false, silentSinceMs: null, firstAskedMs: performance.now() };
   evidence.set(id, known);
   return known;
 }
@@ -110,10 +111,12 @@ export async function examineAttempt(attempt: SumUpTransaction, signal?: AbortSi
 
   const mayBeOver = isReaderIdle(reader) || isReaderOffline(reader);
   const wasGivenUp = ["failed", "cancelled"].includes(attempt.status);
-  const hadItsChance = known.hasShown || wasGivenUp || Date.now() >= getAppearanceEndMs(attempt);
+  // A clock that was set back meanwhile would keep the receipt locked for just as long.
+  const hasWaited = performance.now() - known.firstAskedMs >= cardTiming.requestMs + cardTiming.appearanceMs;
+  const hadItsChance = known.hasShown || wasGivenUp || hasWaited || Date.now() >= getAppearanceEndMs(attempt);
   if (attempt.status === "pending" || !mayBeOver) known.silentSinceMs = null;
-  else known.silentSinceMs ??= Date.now();
-  const isSilent = known.silentSinceMs !== null && Date.now() - known.silentSinceMs >= cardTiming.silenceMs;
+  else known.silentSinceMs ??= performance.now();
+  const isSilent = known.silentSinceMs !== null && performance.now() - known.silentSinceMs >= cardTiming.silenceMs;
   if (isSilent && hadItsChance) {
     return { outcome: "unpaid", data: {}, isReaderAway: isReaderOffline(reader) };
   }

@@ -34,6 +34,10 @@ export async function settleAttempt(
     }
     recordUnpaid(attempt, verdict.data, options.isInBackground);
     if (verdict.data.status) return paymentError(verdict.data.status);
+    if (!attempt.clientTransactionId) {
+      // The service never answered to it, and nobody has cancelled anything.
+      return new CardPaymentError("checkout.cardNotCharged", "The card was not charged. The receipt is open again.");
+    }
     if (!verdict.isReaderAway) return new CardPaymentError("checkout.paymentCancelled", "Payment cancelled");
     // Back in the network, it might go on asking.
     await stopReader(attempt.readerId, false);

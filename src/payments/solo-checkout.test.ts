@@ -113,7 +113,7 @@ test("without an answer to the checkout, the payment is found by the till's own 
 test("a checkout that the service lost holds up neither the next payment nor the proof for longer than its minute", async () => {
   const receipt = openReceiptWith({});
   shop.cards.setFaults({ failStatus: 503, pathEnd: "/checkout", times: 1 });
-  await expect(checkoutReceipt(receipt)).rejects.toMatchObject({ key: "checkout.paymentCancelled" });
+  await expect(checkoutReceipt(receipt)).rejects.toMatchObject({ key: "checkout.cardNotCharged" });
   const second = checkoutReceipt(getReceipt(receipt.id)!);
   await untilAsked();
   await tap();
@@ -169,7 +169,7 @@ describe("a payment that nobody waits for", () => {
     beginAttempt(receipt, { id: "sumup-1", readerId: shop.readerId });
     await expect(recheckPendingReceipt(receipt.id)).rejects.toMatchObject({ key: "checkout.paymentStillPending" });
     await vi.waitFor(
-      () => expect(recheckPendingReceipt(receipt.id)).rejects.toMatchObject({ key: "checkout.paymentCancelled" }),
+      () => expect(recheckPendingReceipt(receipt.id)).rejects.toMatchObject({ key: "checkout.cardNotCharged" }),
       5_000,
     );
     expect(statusOf(receipt.id)).toBe("open");

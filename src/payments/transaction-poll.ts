@@ -31,13 +31,16 @@ export interface PolledPayment {
   timer: SumUpTimer | null;
 }
 
-/** Asks for a payment until its end is certain: one question after the other, never two on their way. */
+/**
+ * Asks for a payment until its end is certain: one question after the other, never two on their way. The device's clock
+ * may be set meanwhile, so it measures nothing here.
+ */
 export async function pollTransaction(attempt: SumUpTransaction, options: PollOptions = {}): Promise<PolledPayment> {
   const { signal, onStatus, onReaderAsking, isUrgent = false, isInBackground = false } = options;
   const patienceMs = isInBackground ? 0 : (options.patienceMs ?? Number.POSITIVE_INFINITY);
   let wake = new AbortController();
   const cutPause = () => wake.abort();
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   let timer = null as SumUpTimer | null;
   let fastUntil = isUrgent ? startedAt + cardTiming.fastForMs : 0;
   let refusals = 0;
@@ -46,7 +49,7 @@ export async function pollTransaction(attempt: SumUpTransaction, options: PollOp
   const removeWake = registerCheckoutPollWake(attempt.clientTransactionId, (webhookTimer) => {
     if (timer) return;
     timer = webhookTimer;
-    fastUntil = Date.now() + cardTiming.fastForMs;
+    fastUntil = performance.now() + cardTiming.fastForMs;
     webhookTimer.log(`[SumUp] Webhook → fast poll for ${attempt.clientTransactionId}`);
     cutPause();
   });
@@ -54,7 +57,7 @@ export async function pollTransaction(attempt: SumUpTransaction, options: PollOp
   try {
     for (let round = 1; ; round++) {
       throwIfSuperseded(signal);
-      const roundStartedAt = Date.now();
+      const roundStartedAt = performance.now();
       wake = new AbortController();
       try {
         const verdict = await examineAttempt(getSumUpTransaction(attempt.id) ?? attempt, signal);
@@ -64,20 +67,22 @@ export async function pollTransaction(attempt: SumUpTransaction, options: PollOp
         onStatus?.(status);
         if (verdict.outcome !== "open" || isInBackground) return { verdict, timer };
         if (verdict.isReaderAsking) onReaderAsking?.();
-        else if (Date.now() - startedAt >= patienceMs) return { verdict, timer };
+        else if (performance.now() - startedAt >= patienceMs) return { verdict, timer };
         refusals = 0;
       } catch (error) {
         throwIfSuperseded(signal);
         onStatus?.(`error: ${errorMessage(error)}`);
-        if (Date.now() - startedAt >= patienceMs) throw error;
+        if (performance.now() - startedAt >= patienceMs) throw error;
         const isTooMany = error instanceof SumUpHttpError && error.status === 429;
         refusals = isTooMany ? Math.min(refusals + 1, MOST_REFUSALS) : 0;
-        notBefore = isTooMany ? Date.now() + error.retryAfterMs : 0;
+        notBefore = isTooMany ? performance.now() + error.retryAfterMs : 0;
       }
-      const isFast = refusals === 0 && Date.now() < fastUntil;
-      const nextAt = isFast ? Date.now() + cardTiming.fastPollMs : roundStartedAt + cardTiming.pollMs * 2 ** refusals;
+      const isFast = refusals === 0 && performance.now() < fastUntil;
+      const nextAt = isFast
+        ? performance.now() + cardTiming.fastPollMs
+        : roundStartedAt + cardTiming.pollMs * 2 ** refusals;
       // Word that came during the questions is worth new ones at once.
-      await pause(Math.max(0, nextAt - Date.now(), notBefore - Date.now()), wake.signal);
+      await pause(Math.max(0, nextAt - performance.now(), notBefore - performance.now()), wake.signal);
     }
   } finally {
     removeWake();

@@ -58,6 +58,7 @@ function SidePanel({ pos }: { pos: PosController }) {
     onClose: panels.close,
     onViewingReceiptChange: panels.viewReceipt,
     onReportError: pos.state.showMessage,
+    onPrintFailure: pos.state.showLastingMessage,
     onReceiptUpdated: receipts.takeUpdated,
     onReturn: receipts.startReturn,
   };

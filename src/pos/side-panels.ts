@@ -75,10 +75,7 @@ export class SidePanels {
     const { reconReportImage } = this.state.get();
     if (!reconReportImage?.dataUrl || this.isPrintingReport) return;
     this.isPrintingReport = true;
-    await printWithMessages(
-      () => printBitmap(reconReportImage),
-      (text) => this.state.showMessage(text),
-    );
+    await printWithMessages(() => printBitmap(reconReportImage), this.state.showMessage, this.state.showLastingMessage);
     this.isPrintingReport = false;
   };
 }
