@@ -33,15 +33,23 @@ export function stopSettlingLeftPayments(): void {
   clearInterval(timer);
 }
 
+/** Receipts whose card payment nobody knows the end of. */
+const listUncertain = () => listReceipts({ status: "pending" }).map(({ id }) => id);
+
+/** So soon after its last step, the payment usually comes to an end by itself. */
+function isFresh(receiptId: string): boolean {
+  const changedAtMs = Date.parse(getSumUpTransactionForReceipt(receiptId)?.updatedAt ?? "");
+  return Date.now() - changedAtMs < 2 * cardTiming.appearanceMs;
+}
+
+/** Without its account, its end could no longer be asked for. An old one must not tie the shop to an account for ever. */
+export const findFreshPayment = (): string | undefined => listUncertain().find(isFresh);
+
 async function settleLeftPayments(): Promise<void> {
   if (getRestMs() < cardTiming.pollMs || !isSumUpConfigured()) return;
-  const left = listReceipts({ status: "pending" }).map(({ id }) => id);
-  const isNew = left.some((id) => {
-    const changedAtMs = Date.parse(getSumUpTransactionForReceipt(id)?.updatedAt ?? "");
-    return Date.now() - changedAtMs < 2 * cardTiming.appearanceMs;
-  });
+  const left = listUncertain();
   // What couldn't be settled by now waits for the card service, or for a person.
-  if (left.length === 0 || (!isNew && Date.now() - askedAtMs < cardTiming.appearanceMs)) return;
+  if (left.length === 0 || (!left.some(isFresh) && Date.now() - askedAtMs < cardTiming.appearanceMs)) return;
   askedAtMs = Date.now();
   await Promise.all(left.map(settleLeft));
 }

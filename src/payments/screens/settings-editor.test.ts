@@ -19,11 +19,17 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("a reader can't go while a payment on it is open: nobody else knows what became of it", async () => {
+test("neither reader nor account can go during a payment: nobody else knows what becomes of it", async () => {
   beginAttempt(openReceiptWith({}), { id: "sumup-1", readerId: shop.readerId });
   await editor.loadReaders();
   await editor.onDeleteReader(shop.readerId);
   expect(editor.getState().snackbar).toContain("offene Zahlung");
+  editor.setState({ snackbar: "" });
+  await editor.onDisconnect();
+  expect([editor.getState().snackbar, getSumUpCardVariant()]).toEqual([
+    expect.stringContaining("offene Zahlung"),
+    "solo",
+  ]);
   expect([getSumUpReaderId(), shop.cards.readers.size]).toEqual([shop.readerId, 1]);
 });
 

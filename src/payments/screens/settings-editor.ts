@@ -21,6 +21,7 @@ import {
   isValidSumUpWebhook,
   validateSumUpIotFields,
 } from "../credential-checks";
+import { findFreshPayment } from "../left-payments";
 import {
   getMerchantSdkStatus,
   isMerchantSdkNativeAvailable,
@@ -72,6 +73,10 @@ const CODE_LENGTHS: { [Name in SumUpEntryName]?: number } = { merchantCode: 8, p
 
 export function isSoloConnected({ storedVariant, saved }: SumUpEditorState): boolean {
   return storedVariant === "solo" && Boolean(saved.merchantCode.trim() && saved.apiKey.trim());
+}
+
+function refuseDuringPayment(receiptId: string | undefined): void {
+  if (receiptId) throw new Error(t("sumup.readerHasPayment", { receiptId }));
 }
 
 /** What the card payments' settings form knows and does. */
@@ -183,6 +188,7 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
       "saving",
       async () => {
         const readers = await verifySumUpCredentials(merchantCode, apiKey);
+        if (merchantCode !== getSumUpSettings().merchantCode.trim()) refuseDuringPayment(findFreshPayment());
         saveSumUpSettings(texts);
         this.takeStored(texts);
         this.setState({ readers });
@@ -220,6 +226,7 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
     this.run(
       "disconnecting",
       async () => {
+        refuseDuringPayment(findFreshPayment());
         this.takeVariant(null);
         const entries = { ...NO_ENTRIES, ...readStored() };
         this.setState({ entries, saved: entries, entryErrors: {}, saveError: "", readers: [], readersError: "" });
@@ -291,11 +298,8 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
     this.run(
       "deletingReader",
       async () => {
-        const waiting = listPendingSumUpTransactionsForReader(readerId).find(isUnsettled);
-        if (waiting) {
-          // Without the reader, nobody could tell any more whether that payment came to nothing.
-          throw new Error(t("sumup.readerHasPayment", { receiptId: waiting.receiptId }));
-        }
+        // Without the reader, nobody could tell any more whether that payment came to nothing.
+        refuseDuringPayment(listPendingSumUpTransactionsForReader(readerId).find(isUnsettled)?.receiptId);
         await deleteReader(readerId);
         const readers = this.getState().readers.filter(({ id }) => id !== readerId);
         const storedId = getSumUpReaderId();
