@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { takeDataFolder } from "../host/data-folder";
 import { https } from "../host/modules/https";
 import { type Deployment, setDeployment } from "../src/platform/deployment";
 import type { EmailSettings } from "../src/storage/settings/email";
@@ -9,6 +10,7 @@ import { createDemoShop } from "./bakery/demo-shop";
 import { startCloudTse } from "./cloud-tse";
 import { startCrashCollector } from "./crash-collector";
 import { pairDemoReader, startDemoCards } from "./demo-cards";
+import { findPortShift, movePort } from "./demo-ports";
 import { startLabelPrinter } from "./label-printer";
 import { startMailServer } from "./mail-server";
 import type { Peer } from "./peer";
@@ -21,7 +23,7 @@ import { openPrinterUnit } from "./tse/printer-unit";
 import { createSigningUnit } from "./tse/signing-unit";
 
 interface DemoPeer {
-  /** Fixed, since the demo till stores addresses in its settings. */
+  /** Usually; a demo beside another one has them all higher. */
   port: number;
   start(port: number, folder: string, productCount: number): Promise<StartedPeer>;
 }
@@ -39,6 +41,7 @@ interface StartedPeer {
 
 /** What points the demo till to the simulated services. */
 export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> &
+  Partial<{ portShift: number }> &
   Pick<StartedPeer, "syncSettings" | "s3Settings" | "smtpSettings" | "cardSettings" | "pairDisplay">;
 
 const PRINTER_PORT = 47803;
@@ -130,9 +133,13 @@ const DEMO_PEERS: DemoPeer[] = [
 
 /** What they keep lies in the folder. */
 export async function startDemoPeers(folder: string, productCount: number): Promise<DemoAddresses> {
-  const started = await Promise.all(DEMO_PEERS.map(({ port, start }) => start(port, folder, productCount)));
+  // Before anything is written into it: a till that runs already has its own services.
+  takeDataFolder(folder).close();
+  const portShift = await findPortShift();
+  const started = await Promise.all(DEMO_PEERS.map(({ port, start }) => start(port + portShift, folder, productCount)));
   for (const { peer } of started) console.log(`Simuliert: ${peer.name} auf ${peer.url}`);
   return {
+    portShift,
     deployment: mergeDeployments(started.map(({ deployment = {} }) => deployment)),
     syncSettings: started.find(({ syncSettings }) => syncSettings)?.syncSettings,
     s3Settings: started.find(({ s3Settings }) => s3Settings)?.s3Settings,
@@ -170,7 +177,7 @@ const DEMO_MAIL = {
 
 /** Gives a new till a shop's name and printers, and pairs it with its server. No till may be running on the folder. */
 export async function fillDemoSettings(folder: string, addresses: Partial<DemoAddresses>): Promise<void> {
-  const { syncSettings = {}, s3Settings = {}, smtpSettings, cardSettings, deployment = {} } = addresses;
+  const { syncSettings = {}, s3Settings = {}, smtpSettings, cardSettings, deployment = {}, portShift } = addresses;
   openTillFolder(folder, https);
   setDeployment(deployment);
   const { closeDatabase } = await import("../src/storage/database");
@@ -181,7 +188,7 @@ export async function fillDemoSettings(folder: string, addresses: Partial<DemoAd
   );
   const { isS3BackupConfigured, saveS3BackupSettings } = await import("../src/storage/settings/s3-backup");
   const { saveSyncSettings } = await import("../src/storage/settings/sync");
-  const { saveTseSettings } = await import("../src/storage/settings/tse");
+  const { getTseSettings, saveTseSettings } = await import("../src/storage/settings/tse");
   if (!getBaseInfoSettings().company) saveBaseInfoSettings(DEMO_SHOP);
   if (getPrinterSettings().printers.length === 0) {
     savePrinterSettings({ printerip: "127.0.0.1" });
@@ -193,6 +200,13 @@ export async function fillDemoSettings(folder: string, addresses: Partial<DemoAd
   if (!isS3BackupConfigured()) saveS3BackupSettings(s3Settings);
   if (smtpSettings && !getEmailSettings().smtpHost) saveEmailSettings({ ...DEMO_MAIL, ...smtpSettings });
   saveSyncSettings(syncSettings);
+  if (portShift !== undefined) {
+    // The till keeps its devices' addresses, which may have lain elsewhere the last time.
+    const { serverHost, serverPort, epsonPort } = getTseSettings();
+    if (serverHost === "127.0.0.1") saveTseSettings({ serverPort: String(movePort(serverPort, portShift)) });
+    if (epsonPort) saveTseSettings({ epsonPort: String(movePort(epsonPort, portShift)) });
+    saveZplPrinters(getZplPrinters().map((each) => ({ ...each, port: movePort(each.port, portShift) })));
+  }
   if (cardSettings) await pairDemoReader(cardSettings);
   closeDatabase();
 }

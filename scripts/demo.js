@@ -29,7 +29,7 @@ const { fillDemoSettings, fillDisplaySettings, startDemoPeers } = await import("
 const deploymentFile = join(folder, "deployment.json");
 mkdirSync(folder, { recursive: true, mode: 0o700 });
 const addresses = await startDemoPeers(folder, productCount).catch((error) => {
-  console.error(`Die simulierten Dienste starten nicht (läuft die Demo schon?): ${error.message}`);
+  console.error(`Die simulierten Dienste starten nicht: ${error.message}`);
   process.exit(1);
 });
 await fillDemoSettings(folder, addresses);
