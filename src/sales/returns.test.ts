@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { fillEmptyReceipt, startCashMovementReceipt } from "./cash-movements";
-import { updateReceiptLine } from "./line-operations";
+import { addCustomLineToReceipt, updateReceiptLine } from "./line-operations";
 import { cancelReceipt } from "./receipt-lifecycle";
 import { getReceipt, loadOpenReceipt } from "./receipt-queries";
 import { attachReturnMeta, buildRemainingReturnLines, startReturnReceiptFrom } from "./returns";
@@ -40,6 +40,18 @@ test.each([
     return payCash(changed).total;
   });
   expect(totals).toEqual(refunds);
+});
+
+test("goods sold on the last of several returns don't keep it from paying back everything", () => {
+  const sold = payCash(openReceiptWith({ qty: 2, price: 0.55, rebatePct: 10 }));
+  payCash(changeFirst(startReturnReceiptFrom(sold), { qty: -1 }));
+  const exchange = addCustomLineToReceipt(startReturnReceiptFrom(sold), {
+    ...sold.lines[0]!,
+    qty: 1,
+    price: 3,
+    rebatePct: 0,
+  });
+  expect([sold.total, exchange.total]).toEqual([0.99, 2.51]);
 });
 
 test("cash that was put in is no sale to give back", () => {
