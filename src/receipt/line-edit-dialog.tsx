@@ -1,7 +1,7 @@
 import { use, useEffect, useState } from "react";
 import { LocaleContext } from "../i18n/providers";
 import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
-import { keepCashMovementSign } from "../sales/cash-movement-lines";
+import { keepCashMovement } from "../sales/cash-movement-lines";
 import { getProductById } from "../sales/catalog/catalog-browse";
 import { hasFixedTaxRate, type LineEditOpening, openLineEdit } from "../sales/line-operations";
 import type { ProductStockInfo, ReceiptLine } from "../sales/types";
@@ -37,7 +37,8 @@ function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEd
   const product = useProduct(line.productId);
 
   const change = (typed: ReceiptLinePatch) => {
-    const patch = typed.qty === undefined ? typed : { qty: keepCashMovementSign({ ...line, ...typed }).qty };
+    const { qty, rebatePct } = keepCashMovement({ ...line, ...typed });
+    const patch = "qty" in typed ? { qty } : "rebatePct" in typed ? { rebatePct } : typed;
     draft.setState(patch);
     if (onChange(line.id, patch, opening)) return;
     // What the receipt doesn't hold must not stand in its editor.

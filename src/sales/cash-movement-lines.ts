@@ -21,14 +21,15 @@ export function isCashMovementReceipt(receipt: Pick<Receipt, "lines"> | null | u
   return cashMovementOf(receipt) !== null;
 }
 
-/** Stepping the quantity or typing a minus must not turn a deposit into a withdrawal. */
-export function keepCashMovementSign(line: ReceiptLine): ReceiptLine {
+/** Stepping the quantity or typing a minus must not turn a deposit into a withdrawal; and no money is put in cheaper. */
+export function keepCashMovement(line: ReceiptLine): ReceiptLine {
   const kind = movementOfLine(line);
   if (!kind) return line;
   const qty = Math.abs(toNumber(line.qty)) || 1;
   return {
     ...line,
     qty: kind === CASH_MOVEMENT_DEPOSIT ? qty : -qty,
+    rebatePct: 0,
     price: line.price === null ? null : Math.abs(toNumber(line.price)),
   };
 }

@@ -118,11 +118,11 @@ test("returned goods and cash movements keep their tax rate", () => {
 test.each([
   ["deposit", 1],
   ["withdrawal", -1],
-] as const)("a %s keeps its sign and takes no goods", (kind, sign) => {
+] as const)("a %s keeps its sign and amount and takes no goods", (kind, sign) => {
   let receipt = startCashMovementReceipt(kind);
   const { id } = receipt.lines[0]!;
   receipt = updateReceiptLine(receipt, id, { price: -50 });
-  receipt = updateReceiptLine(receipt, id, { qty: -sign });
+  receipt = updateReceiptLine(receipt, id, { qty: -sign, rebatePct: 10 });
   expect(receipt.total).toBe(50 * sign);
   expect(() => add(receipt, "tea")).toThrow(ReceiptNotMutableError);
 });

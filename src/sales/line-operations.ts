@@ -1,6 +1,6 @@
 import { t } from "../i18n/index";
 import { trimmedText } from "../platform/values";
-import { cashMovementOf, keepCashMovementSign } from "./cash-movement-lines";
+import { cashMovementOf, keepCashMovement } from "./cash-movement-lines";
 import { getCatalogProductById } from "./catalog/catalog-browse";
 import {
   adjustOptionLines,
@@ -128,7 +128,7 @@ export function hasFixedTaxRate(line: ReceiptLine): boolean {
 }
 
 function patchLine(line: ReceiptLine, patch: Partial<ReceiptLine>): ReceiptLine {
-  const patched = keepCashMovementSign({ ...line, ...patch });
+  const patched = keepCashMovement({ ...line, ...patch });
   return hasFixedTaxRate(line) ? { ...patched, taxRate: line.taxRate } : patched;
 }
 
