@@ -106,7 +106,13 @@ test("each change of a line goes to the receipt at once; without a price key it 
     { name: "Korb" },
   ]);
   await page.getByTestId("dialog-receipt-line-close").click();
-  await page.getByRole("button", { name: "Korb bearbeiten" }).getByText("24,75 €", { exact: true }).waitFor();
+  const renamed = page.getByRole("button", { name: "Korb bearbeiten" });
+  await renamed.getByText("24,75 €", { exact: true }).waitFor();
+  // Nothing is sold without a name.
+  await renamed.click();
+  await page.getByTestId("receipt-line-name").fill("");
+  await page.keyboard.press("Escape");
+  await renamed.waitFor();
 });
 
 test("a change that is refused doesn't stay in the line's editor", async () => {

@@ -45,6 +45,12 @@ function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEd
     draft.setState(receiptLineDraftFromLine(line));
     setRefusals((count) => count + 1);
   };
+  /** A receipt must say what was sold. */
+  const close = () => {
+    const { name } = opening.lines.find(({ id }) => id === line.id) ?? line;
+    if (!line.name.trim() && name.trim()) onChange(line.id, { name }, opening);
+    onDismiss();
+  };
   const articleInfo = {
     sku: product?.sku || line.sku || "",
     barcode: product?.barcode ?? "",
@@ -55,7 +61,7 @@ function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEd
     <LineDialog
       title={t("receipt.editReceiptItem", "Edit receipt item")}
       testID="dialog-receipt-line-edit"
-      onDismiss={onDismiss}
+      onDismiss={close}
     >
       {(layout) => (
         <ReceiptLineEditorFields
@@ -80,7 +86,7 @@ function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEd
                 testID="dialog-receipt-line-close"
                 icon="close"
                 label={t("common.close", "Close")}
-                onPress={onDismiss}
+                onPress={close}
               />
             </BottomButtonBar>
           }
