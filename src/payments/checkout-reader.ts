@@ -3,6 +3,7 @@ import { CardPaymentError, hasMessageKey, readerOffline, readerWaitingForCard, t
 import { SumUpHttpError } from "./card-service";
 import { describePairing } from "./credential-checks";
 import { sumUpEngine } from "./engine";
+import { settleLeft } from "./left-payments";
 import { isReaderCheckoutActive, isReaderOffline, isReaderUsableForCheckout } from "./reader-states";
 import { getReader, getReaderStatus, type SumUpReaderStatus, terminateCheckout } from "./readers";
 import { isUnsettled } from "./settlement";
@@ -48,9 +49,15 @@ export async function findReaderForCheckout(
   const status = sumUpEngine.getStatus();
   const readerId = trimmedText(status.readerId);
   if (!readerId) refuse("checkout.noPrimaryReader", "No reader selected");
-  const other = listPendingSumUpTransactionsForReader(readerId).find(
-    (attempt) => attempt.receiptId !== receiptId && isUnsettled(attempt),
-  );
+  const findOther = () =>
+    listPendingSumUpTransactionsForReader(readerId).find(
+      (attempt) => attempt.receiptId !== receiptId && isUnsettled(attempt),
+    );
+  const left = findOther();
+  // It may have come to its end since it was asked about last, and the next customer waits.
+  if (left) await settleLeft(left.receiptId);
+  throwIfSuperseded(signal);
+  const other = findOther();
   if (other) {
     refuse(
       "checkout.readerWaitingOnReceipt",

@@ -54,7 +54,8 @@ async function settleLeftPayments(): Promise<void> {
   await Promise.all(left.map(settleLeft));
 }
 
-async function settleLeft(receiptId: string): Promise<void> {
+/** Asks once. The answer comes through the listeners. */
+export async function settleLeft(receiptId: string): Promise<void> {
   try {
     const settled = await inBackgroundTurn(receiptId, (signal) =>
       settleAttempts(receiptId, { signal, isInBackground: true }),

@@ -132,7 +132,19 @@ test.each([true, false])("a payment left behind is settled by itself: paid %s", 
 });
 
 describe("a payment that nobody waits for", () => {
+  test("gives the reader back to the next customer as soon as it has certainly ended", async () => {
+    const { id } = openReceiptWith({});
+    await startAndClose(id);
+    await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.getState()).toBe("IDLE"));
+    const next = checkoutReceipt(openReceiptWith({}));
+    await tap();
+    await next;
+    expect([statusOf(id), shop.cards.ledger.length]).toEqual(["parked", 1]);
+  });
+
   test("keeps its receipt pending and the reader from other receipts, until a recheck gives both back", async () => {
+    await shop.close();
+    shop = await openCardShop({ hasCheckoutIds: false });
     const { id } = openReceiptWith({});
     await startAndClose(id);
     expect(statusOf(id)).toBe("pending");

@@ -31,6 +31,7 @@ import type { CashMovementKind, CatalogProductItem, Receipt, ReceiptLine, SyncOr
 import { playErrorSound } from "../shell/widgets/error-sound";
 import { runInTransaction } from "../storage/database";
 import { holdDatabase } from "../storage/database-replaced";
+import { explainTseFailure } from "../tse/failure-texts";
 import { isTseBound } from "../tse/service";
 import type { CheckoutRuns } from "./checkout-runs";
 import type { PosState } from "./pos-state";
@@ -61,7 +62,9 @@ export class ReceiptActions {
       await getSalesServices().startTseTransaction(created);
     } catch (error) {
       console.error("[TSE] Start transaction failed:", error);
-      this.showError(error, t("pos.tseStartFailed", "TSE start transaction failed"));
+      const message = describeFailure(error, t("pos.tseStartFailed", "TSE start transaction failed"));
+      // Its goods take it off the screen: the sale goes on without the TSE.
+      this.state.showLastingMessage(explainTseFailure(message) || message);
     }
   };
 

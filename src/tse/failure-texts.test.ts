@@ -11,6 +11,7 @@ test.each([
   ["No Epson TSE detected on printer (DEVICE_NOT_FOUND)", /\(DEVICE_NOT_FOUND\)$/],
   ["AuthenticateUserForAdmin failed: TSE1_ERROR_AUTHENTICATION_FAILED (remaining retries: 2)", /falsch.*: 2$/],
   ["AuthenticateUserForAdmin failed: TSE1_ERROR_AUTHENTICATION_FAILED (remaining retries: 0)", /gesperrt/],
+  ["The printer did not carry out the TSE request (ERROR_TIMEOUT)", /beschäftigt/],
   ["AuthenticateHost failed: OTHER_ERROR_HOST_AUTHENTICATION_FAILED", /Host-Secret-Key/],
   ["Gültigen Port eingeben (1–65535)", /^$/],
 ])("%s", (message, explanation) => {

@@ -15,6 +15,7 @@ const EXPLANATIONS: [pattern: RegExp, explain: (found: string | undefined) => st
     /^(?:No Epson TSE|The printer's TSE could not be opened).*\((\w+)\)$/,
     (code) => t("tse.epsonProbeUnavailable", { code }),
   ],
+  [/did not carry out the TSE request|^The printer's TSE is busy/, () => t("tse.failures.busy")],
   [/OTHER_ERROR_HOST_AUTHENTICATION_FAILED/, () => t("tse.failures.wrongSecretKey")],
   [/AUTHENTICATION_PIN_BLOCKED|remaining retries: 0\)/, () => t("tse.failures.pinBlocked")],
   [/AUTHENTICATION_FAILED.*remaining retries: (\d+)/, (count) => t("tse.failures.wrongPin", { count })],

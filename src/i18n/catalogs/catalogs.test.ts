@@ -42,6 +42,7 @@ const ADDED_KEYS = [
   "sumup.readerHasPayment",
   "sumup.pairingStatus.",
   "printer.ipTaken",
+  "tse.failures.busy",
   "printer.failures.",
   "email.failures.",
   "email.databaseTooLarge",

@@ -46,6 +46,7 @@ export const tse = {
       "Die TSE hat die PIN abgelehnt. Damit sie nicht gesperrt wird, versucht die Kasse sie nicht von selbst noch einmal. Bitte die TSE trennen und mit der richtigen PIN wieder aktivieren.",
     selfTest:
       "Die TSE macht ihren täglichen Selbsttest. Das dauert bis zu zwei Minuten; Belege werden danach signiert.",
+    busy: "Die TSE ist gerade beschäftigt. Belege werden später signiert.",
     secretLength: "Die TSE nimmt PUK und PINs nicht an: Die PUK hat 6 Zeichen, jede PIN 5.",
     clientNotRegistered: "Diese Kasse ist an der TSE noch nicht angemeldet. Zum Anmelden wird die Admin-PIN gebraucht.",
   },

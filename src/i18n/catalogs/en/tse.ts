@@ -45,6 +45,7 @@ export const tse = {
     pinNotRepeated:
       "The TSE refused the PIN. To keep it from being locked, the till doesn't try it again by itself. Disconnect the TSE and activate it with the right PIN.",
     selfTest: "The TSE is running its daily self-test. This takes up to two minutes; receipts are signed afterwards.",
+    busy: "The TSE is busy just now. Receipts are signed later.",
     secretLength: "The TSE doesn't accept the PUK and PINs: a PUK has 6 characters, each PIN 5.",
     clientNotRegistered: "This till is not registered with the TSE yet. Registering it takes the admin PIN.",
   },
