@@ -6,6 +6,7 @@ import { formatCardLabel, formatEntryMode } from "../payments/card-details";
 import type { SumUpTransaction } from "../payments/service";
 import { BottomButton, BottomButtonBar, BottomButtonBars } from "../pos/tiles/footer-tiles";
 import { isPrinterConfigured } from "../printing/service";
+import { ReceiptFoot } from "../receipt/receipt-foot";
 import { ReceiptFooterActions } from "../receipt/receipt-footer-actions";
 import { ReceiptLines } from "../receipt/receipt-lines";
 import { ReceiptSummary } from "../receipt/receipt-summary";
@@ -37,6 +38,7 @@ export function ReceiptDetail(props: ReceiptDetailProps) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   const { payment, recheckedId } = useSyncExternalStore(browser.subscribe, browser.getState);
+  const summary = <ReceiptSummary receipt={receipt} />;
   return (
     <View
       testID="panel-receipt-detail"
@@ -47,10 +49,10 @@ export function ReceiptDetail(props: ReceiptDetailProps) {
         scrolls={!documentScroll}
         emptyText={t("receipt.noLinesOnReceipt", "No lines on this receipt.")}
         heading={<Heading receipt={receipt} payment={payment} />}
-        summary={<ReceiptSummary receipt={receipt} />}
+        summary={!documentScroll && summary}
       />
-      {isPending(receipt) ? (
-        <View style={styles.footer}>
+      <ReceiptFoot documentScroll={documentScroll} summary={summary}>
+        {isPending(receipt) ? (
           <ReceiptFooterActions
             receiptId={receipt.id}
             receiptPending
@@ -59,10 +61,10 @@ export function ReceiptDetail(props: ReceiptDetailProps) {
             onPark={props.onClose}
             onRecheck={() => browser.recheck(props.onReceiptUpdated)}
           />
-        </View>
-      ) : (
-        <Footer {...props} />
-      )}
+        ) : (
+          <Footer {...props} />
+        )}
+      </ReceiptFoot>
     </View>
   );
 }
@@ -198,7 +200,7 @@ function Footer(props: ReceiptDetailProps) {
   ].filter(Boolean);
   const bars = tiles.length > MAX_TILES_IN_BAR ? [tiles.slice(0, 2), tiles.slice(2)] : [tiles];
   return (
-    <View style={styles.footer}>
+    <>
       {isRestart && (
         <Text variant="bodyMedium" testID="receipt-restart-warning" style={{ color: colors.error }}>
           {t("receipt.restartTseWarning")}
@@ -210,7 +212,7 @@ function Footer(props: ReceiptDetailProps) {
           <BottomButtonBar key={index}>{bar}</BottomButtonBar>
         ))}
       </BottomButtonBars>
-    </View>
+    </>
   );
 }
 
@@ -218,5 +220,4 @@ const styles = StyleSheet.create({
   panel: { flex: 1, minHeight: 0 },
   heading: { paddingHorizontal: 16, paddingVertical: 12, gap: 2 },
   payment: { paddingTop: 8, gap: 2 },
-  footer: { padding: 8, gap: 8 },
 });

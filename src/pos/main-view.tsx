@@ -3,6 +3,7 @@ import { StyleSheet, View, type ViewStyle } from "react-native";
 import { useAppTheme } from "../shell/widgets/kit";
 import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../shell/widgets/window-layout";
 import { CatalogStage, type FogHandlers } from "./tiles/catalog-stage";
+import { KeptInSight } from "./tiles/kept-in-sight";
 
 export interface MainViewProps extends FogHandlers {
   receiptSide?: ReactNode;
@@ -17,37 +18,46 @@ export interface MainViewProps extends FogHandlers {
 export const MainView = memo(function MainView({ receiptSide, ...stage }: MainViewProps) {
   const stacked = useStackedLayout();
   const page = useRef<View>(null);
+  const kept = useRef<View>(null);
   const { fog = false } = stage;
-  useScrolling(page, fog);
+  useEffect(() => {
+    if (stacked) return holdScrollPosition(page.current!, kept, fog);
+  }, [stacked, fog]);
   // One tree for both layouts: a rotation would close the receipt's open dialogs with what was typed into them.
   return (
     <View ref={page} testID="main-view" style={stacked ? styles.page : styles.row}>
-      <ReceiptSide stacked={stacked}>{receiptSide}</ReceiptSide>
+      <KeptInSight value={kept}>
+        <ReceiptSide stacked={stacked}>{receiptSide}</ReceiptSide>
+      </KeptInSight>
       <CatalogStage {...stage} stacked={stacked} />
     </View>
   );
 });
 
-/** Where the whole page scrolls. */
-function useScrolling(page: RefObject<View | null>, fog: boolean): void {
-  useEffect(() => {
-    const scroller = page.current as unknown as HTMLElement;
-    // What dims the catalog stands above it: after a long receipt the change to give would be out of sight.
-    if (fog) {
-      scroller.scrollTop = 0;
-      return;
-    }
+/** For the page that scrolls as a whole. The answer ends it. */
+function holdScrollPosition(page: View, kept: RefObject<View | null>, fog: boolean): () => void {
+  const scroller = page as unknown as HTMLElement;
+  const receiptSide = scroller.firstElementChild as HTMLElement;
+  // What dims the catalog stands above it: after a long receipt the change to give would be out of sight. And after its
+  // paper, the way to the next receipt.
+  scroller.scrollTop = 0;
+  let heightPx = receiptSide.offsetHeight;
+  const observer = new ResizeObserver(() => {
+    const grownPx = receiptSide.offsetHeight - heightPx;
+    heightPx += grownPx;
     // The receipt grows with each tap: the tile must stay under the finger, or the next tap presses what has moved there.
-    const receiptSide = scroller.firstElementChild as HTMLElement;
-    let heightPx = receiptSide.offsetHeight;
-    const observer = new ResizeObserver(() => {
-      const grownPx = receiptSide.offsetHeight - heightPx;
-      heightPx += grownPx;
-      scroller.scrollTop += grownPx;
-    });
-    observer.observe(receiptSide);
-    return () => observer.disconnect();
-  }, [page, fog]);
+    if (!fog) scroller.scrollTop += grownPx;
+    // The receipt scrolls away up to its total and the tiles to pay, which stay above the goods.
+    const keptPx = (kept.current as unknown as HTMLElement | null)?.offsetHeight ?? 0;
+    receiptSide.style.top = `${keptPx - heightPx}px`;
+    scroller.style.scrollPaddingTop = `${keptPx}px`;
+  });
+  observer.observe(receiptSide);
+  return () => {
+    observer.disconnect();
+    receiptSide.style.top = "";
+    scroller.style.scrollPaddingTop = "";
+  };
 }
 
 /** Renders again only when the layout flips, not for each size in between. */
@@ -79,9 +89,11 @@ const styles = StyleSheet.create({
   page: { flex: 1, minHeight: 0, overflowY: "auto", overflowAnchor: "none" } as ViewStyle,
   receiptBeside: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0, overflow: "hidden" },
   receiptAbove: {
+    position: "sticky",
+    zIndex: 1,
     width: "100%",
     flexShrink: 0,
     borderBottomWidth: StyleSheet.hairlineWidth,
     borderBottomColor: "rgba(77, 106, 110, 0.5)",
-  } as ViewStyle,
+  } as unknown as ViewStyle,
 });

@@ -232,7 +232,7 @@ const styles = StyleSheet.create({
   tile: { alignItems: "center", justifyContent: "center", gap: 4, padding: 4, minWidth: 0 },
   gridTile: { flexGrow: 1, flexShrink: 1, flexBasis: "40%" },
   rowTile: { flex: 1, paddingHorizontal: 1 },
-  // Six of them on a phone: "Geparkten" just fits.
-  rowLabel: { letterSpacing: 0 },
+  // Six of them on a phone: "Geparkten" just fits. Room for two lines in each keeps the icons level.
+  rowLabel: { letterSpacing: 0, minHeight: 32 },
   label: { textAlign: "center", maxWidth: "100%", hyphens: "auto" } as object,
 });

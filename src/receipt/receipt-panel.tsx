@@ -10,6 +10,7 @@ import { canCheckoutByCard, useSumUpReaderReady } from "./card-readiness";
 import { CashCheckoutDialog, type CashCheckoutDisplayState } from "./cash-checkout-dialog";
 import type { ReceiptLinePatch } from "./line-draft";
 import { ReceiptLineEditDialog } from "./line-edit-dialog";
+import { ReceiptFoot } from "./receipt-foot";
 import { ReceiptFooterActions } from "./receipt-footer-actions";
 import { ReceiptLines } from "./receipt-lines";
 import { ReceiptHeading, ReceiptSummary } from "./receipt-summary";
@@ -81,6 +82,8 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
     />
   );
 
+  const summary = <ReceiptSummary receipt={receipt} onSmoothTotal={props.onSmoothTotal} />;
+
   return (
     <View testID="receipt-panel" style={!intrinsicHeight && styles.panel}>
       <ReceiptLines
@@ -95,9 +98,11 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
           />
         }
         emptyText={t("receipt.emptyLines", "Tap products to add lines.")}
-        summary={<ReceiptSummary receipt={receipt} onSmoothTotal={props.onSmoothTotal} />}
+        summary={!intrinsicHeight && summary}
       />
-      <View style={styles.footer}>{footer}</View>
+      <ReceiptFoot documentScroll={intrinsicHeight} summary={summary}>
+        {footer}
+      </ReceiptFoot>
       <CashCheckoutDialog
         visible={isCashCheckoutOpen && !isPending}
         total={receiptTotal(receipt)}
@@ -136,5 +141,4 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
 
 const styles = StyleSheet.create({
   panel: { flex: 1, minHeight: 0 },
-  footer: { padding: 8 },
 });

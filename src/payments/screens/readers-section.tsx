@@ -67,23 +67,25 @@ function ReaderRow({ reader, editor, state }: SumUpSectionProps & { reader: SumU
           {t("sumup.statusLabel", { status: formatReaderStatus(reader.status) })}
         </Text>
       </View>
-      <Button
-        compact
-        mode={isSelected ? "contained-tonal" : "outlined"}
-        icon={isSelected ? "check-circle" : undefined}
-        isChosen={isSelected}
-        disabled={state.deletingReader}
-        accessibilityLabel={isSelected ? t("sumup.selected") : t("sumup.useReader", { name })}
-        onPress={() => !isSelected && editor.onSelectReader(reader.id)}
-      >
-        {t(isSelected ? "sumup.selected" : "sumup.select")}
-      </Button>
-      <IconButton
-        icon="delete-outline"
-        disabled={state.deletingReader}
-        accessibilityLabel={t("sumup.removeReader", { name })}
-        onPress={() => editor.onDeleteReader(reader.id)}
-      />
+      <View style={styles.actions}>
+        <Button
+          compact
+          mode={isSelected ? "contained-tonal" : "outlined"}
+          icon={isSelected ? "check-circle" : undefined}
+          isChosen={isSelected}
+          disabled={state.deletingReader}
+          accessibilityLabel={isSelected ? t("sumup.selected") : t("sumup.useReader", { name })}
+          onPress={() => !isSelected && editor.onSelectReader(reader.id)}
+        >
+          {t(isSelected ? "sumup.selected" : "sumup.select")}
+        </Button>
+        <IconButton
+          icon="delete-outline"
+          disabled={state.deletingReader}
+          accessibilityLabel={t("sumup.removeReader", { name })}
+          onPress={() => editor.onDeleteReader(reader.id)}
+        />
+      </View>
     </View>
   );
 }
@@ -91,4 +93,5 @@ function ReaderRow({ reader, editor, state }: SumUpSectionProps & { reader: SumU
 const styles = StyleSheet.create({
   row: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
   texts: { flexGrow: 1, flexShrink: 1, flexBasis: 160, gap: 2 },
+  actions: { flexDirection: "row", alignItems: "center", gap: 8, marginLeft: "auto" },
 });

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useState } from "react";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 
 /** Drawn beforehand beyond the window's edges, so that a flick of the finger finds tiles there. */
 const MARGIN_PX = 300;
@@ -28,6 +28,7 @@ export function useVisibleRows(grid: RefObject<HTMLElement | null>, { rowCount, 
   const [rows, setRows] = useState(topRows);
   const [offsets] = useState(() => new Map<string, number>());
   if (rows.place !== place) setRows(topRows());
+  const scrolledPlace = useRef(place);
 
   useLayoutEffect(() => {
     const getTop = () => grid.current!.getBoundingClientRect().top;
@@ -40,12 +41,17 @@ export function useVisibleRows(grid: RefObject<HTMLElement | null>, { rowCount, 
     const measureWithMargin = () => measure(MARGIN_PX);
     // Until something was scrolled, the first rows are the right ones, and no layout is forced ahead of the paint.
     if (offsets.size > 0) {
-      const scroller = findScroller(grid.current);
-      const offset = scroller.getBoundingClientRect().top - getTop();
-      // A list that is new is shown from its top; one that is in full sight stays where it is.
-      scroller.scrollTop += (offsets.get(place) ?? Math.min(offset, 0)) - offset;
+      // A window that is turned has other rows, and may scroll another element.
+      if (scrolledPlace.current !== place) {
+        const scroller = findScroller(grid.current);
+        const offset = scroller.getBoundingClientRect().top - getTop();
+        const coveredPx = Number.parseFloat(getComputedStyle(scroller).scrollPaddingTop) || 0;
+        // A list that is new is shown from its top; one that is in full sight stays where it is.
+        scroller.scrollTop += (offsets.get(place) ?? Math.min(offset, -coveredPx)) - offset;
+      }
       measure(0);
     }
+    scrolledPlace.current = place;
     const onScroll = () => {
       offsets.set(place, findScroller(grid.current).getBoundingClientRect().top - getTop());
       measureWithMargin();
