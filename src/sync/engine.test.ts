@@ -19,6 +19,7 @@ import { setSetting } from "../storage/settings-store";
 import { startPairedServer } from "../testing/sync-peer";
 import { INIT_POLL_MS } from "./init-worker";
 import * as sync from "./service";
+import { flushCatalogChanged, notifyCatalogChanged, onCatalogFlushed } from "./status";
 
 const PICTURE = "a1";
 const catalog = {
@@ -75,6 +76,16 @@ test("the shop arrives by itself, and so does a change", async () => {
   server.announce("product", "deletedEntity");
   await untilComplete(119);
   expect(getCatalogProductById("7")).toMatchObject({ name: "Dinkelbrot", price: 2 });
+});
+
+test("a change shows at once although the clock was set back", async () => {
+  flushCatalogChanged();
+  const flushed = vi.fn();
+  const stop = onCatalogFlushed(flushed);
+  vi.spyOn(Date, "now").mockReturnValue(0);
+  notifyCatalogChanged();
+  await vi.waitFor(() => expect(flushed).toHaveBeenCalled());
+  stop();
 });
 
 test("what was missed while the line was down, or failed to arrive, is asked for again", async () => {

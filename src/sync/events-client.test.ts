@@ -81,6 +81,11 @@ test("each silence ends: before the greeting after 10 s, between heartbeats afte
   expect([state(), gaps.mock.calls.length]).toEqual(["connected", 1]);
   await pass(1_000);
   expect([state(), openedAt(), streams[1]!.isClosed()]).toEqual(["reconnecting", [0, 15, 45], true]);
+  streams[2]!.send("heartbeat");
+  // The clock is set back; a line that is dead must not pass for a living one until it has caught up.
+  vi.setSystemTime(0);
+  await pass(1_000);
+  expect([state(), streams[2]!.isClosed()]).toEqual(["reconnecting", true]);
 });
 
 test("before a connection grows too old the next one takes over, and no event is lost or told twice", async () => {

@@ -224,11 +224,11 @@ export class EventsClient {
     return false;
   }
 
-  /** By the clock, not by timers of their own: those run late on a device that was asleep. */
+  /** By the clock, not by timers of their own: those run late on a device that was asleep. It may also be set back. */
   private checkLimits(): void {
     const { connectTimeoutMs, watchdogMs, maxConnectionAgeMs, handoverLeadMs } = this.options;
     const now = Date.now();
-    const hasPassed = (limitMs: number, since: number) => limitMs > 0 && now - since >= limitMs;
+    const hasPassed = (limitMs: number, since: number) => limitMs > 0 && Math.abs(now - since) >= limitMs;
     const leadMs = Math.min(handoverLeadMs, Math.floor(maxConnectionAgeMs / 2));
     for (const connection of this.listConnections()) {
       const { openedAt, connectedAt, lastSignAt } = connection;

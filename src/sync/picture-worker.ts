@@ -94,15 +94,15 @@ export class ImageWorker extends SyncWorker {
   }
 
   private refreshCatalog(saved: number): void {
-    if (saved === 0 || Date.now() - this.lastRefreshAt < CATALOG_REFRESH_MS) return;
-    this.lastRefreshAt = Date.now();
+    if (saved === 0 || performance.now() - this.lastRefreshAt < CATALOG_REFRESH_MS) return;
+    this.lastRefreshAt = performance.now();
     notifyCatalogChanged();
   }
 
   private setRemaining(count: number): void {
     this.remaining = count;
-    if (count > 0 && Date.now() - this.lastPublishAt < COUNT_PUBLISH_MS) return;
-    this.lastPublishAt = Date.now();
+    if (count > 0 && performance.now() - this.lastPublishAt < COUNT_PUBLISH_MS) return;
+    this.lastPublishAt = performance.now();
     this.publish();
   }
 }

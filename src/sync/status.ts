@@ -199,11 +199,12 @@ export const onSyncUnauthorized = (listener: Listener<SyncUnauthorizedEvent>): (
 export const notifySyncUnauthorized = (event: SyncUnauthorizedEvent): void => unauthorized.notify(event);
 
 let flushTimer: ReturnType<typeof setTimeout> | undefined;
+/** Not by the clock: once that was set back an hour, new goods would show an hour later. */
 let lastFlushAt = 0;
 
 /** Pages that arrive in quick succession redraw the catalog once. */
 export function notifyCatalogChanged(): void {
-  const pauseMs = lastFlushAt + CATALOG_FLUSH_PAUSE_MS - Date.now();
+  const pauseMs = lastFlushAt + CATALOG_FLUSH_PAUSE_MS - performance.now();
   flushTimer ??= setTimeout(flushCatalogChanged, Math.max(CATALOG_FLUSH_MS, pauseMs));
 }
 
@@ -215,7 +216,7 @@ export function settleCatalogChanges(): void {
 export function flushCatalogChanged(): void {
   clearTimeout(flushTimer);
   flushTimer = undefined;
-  lastFlushAt = Date.now();
+  lastFlushAt = performance.now();
   dispatchCatalogGeneration();
   notifyStatusListeners();
   catalogFlushed.notify();

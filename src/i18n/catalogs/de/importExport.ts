@@ -21,7 +21,7 @@ export const importExport = {
   exportFailed: "Export fehlgeschlagen",
   imported: "Datenbank importiert — Artikelkatalog neu geladen",
   importOwnSettings:
-    "Gehören die Daten zu einer anderen Kasse, die weiterverkauft, braucht diese hier noch: {{changes}}.",
+    "Gehören die importierten Daten zu einer anderen Kasse, die weiterverkauft, braucht diese hier noch: {{changes}}.",
   importForeign: "Diese Datei ist keine Datenbank der Kasse. Es wurde nichts geändert.",
   importDamaged: "Diese Datei ist beschädigt. Es wurde nichts geändert.",
   importNewer:

@@ -20,7 +20,8 @@ export const importExport = {
   publicNote: " The file is in Downloads.",
   exportFailed: "Export failed",
   imported: "Database imported — catalog reloaded",
-  importOwnSettings: "If the data belong to another till that goes on selling, this one still needs: {{changes}}.",
+  importOwnSettings:
+    "If the imported data belong to another till that goes on selling, this one still needs: {{changes}}.",
   importForeign: "This file is no database of this till. Nothing was changed.",
   importDamaged: "This file is damaged. Nothing was changed.",
   importNewer: "This file comes from a newer version of the till. Update this till first. Nothing was changed.",
