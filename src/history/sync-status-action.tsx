@@ -22,6 +22,9 @@ const WORKERS = [
   ["order", "orders"],
 ] as const;
 
+/** Told in English by the line or a proxy, for whoever helps. */
+const UNREACHABLE = /^Network error|^TLS handshake|^SSE (?!HTTP)|HTTP 5\d\d/;
+
 function syncIconColor(status: SyncState, isRecent: boolean, colors: ThemeColors): string {
   const { error, configured, enabled, counts, sse } = status;
   if (error) return colors.error;
@@ -53,7 +56,11 @@ export function SyncStatusAction() {
           right={<Workers status={status} />}
           footer={
             <>
-              <ErrorText variant="bodySmall" text={status.error ?? ""} />
+              <ErrorText
+                variant="bodySmall"
+                text={status.error ?? ""}
+                explanation={UNREACHABLE.test(status.error ?? "") ? t("sync.unreachable") : ""}
+              />
               <Controls status={status} />
             </>
           }

@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { errorMessage, toRecord } from "../platform/values";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
 import { type IsCurrent, SingleRun } from "../storage/single-run";
@@ -100,7 +101,11 @@ export abstract class SyncWorker {
     } catch (error) {
       if (!isCurrent()) return CANCELLED;
       this.lastError = errorMessage(error, "Sync failed");
-      if (toRecord(error).status === 401) notifySyncUnauthorized({ source: this.name, status: 401, error });
+      if (toRecord(error).status === 401) {
+        // The server's own words tell nobody what to do.
+        this.lastError = `${t("sync.pairAgain")} (${this.lastError})`;
+        notifySyncUnauthorized({ source: this.name, status: 401, error });
+      }
       throw error;
     } finally {
       if (isCurrent()) {

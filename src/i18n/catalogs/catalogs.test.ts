@@ -62,6 +62,8 @@ const ADDED_KEYS = [
   "importExport.qrScanRefused",
   "importExport.s3Failures.",
   "sync.hostError",
+  "sync.pairAgain",
+  "sync.unreachable",
 ];
 
 function collectTexts(group: TranslationCatalog, prefix = ""): [key: string, text: string][] {

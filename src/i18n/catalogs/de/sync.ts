@@ -42,6 +42,9 @@ export const sync = {
     "Der Kopplungscode ist falsch oder abgelaufen. Erzeugen Sie am Sync-Server einen neuen 6-stelligen Code und versuchen Sie es erneut.",
   noMatchingPin:
     "Kein passender Kopplungscode gefunden. Erzeugen Sie am Sync-Server einen neuen 6-stelligen Code und versuchen Sie es erneut.",
+  pairAgain: "Der Sync-Server kennt diese Kasse nicht mehr. Bitte neu koppeln: Einstellungen, „Synchronisation“.",
+  unreachable:
+    "Der Sync-Server ist gerade nicht erreichbar. Verkaufen geht weiter, und die Kasse versucht es von selbst erneut.",
   companyUuidMismatch:
     "Synchronisation blockiert: Server-Datenbank-UUID ({{actual}}) stimmt nicht mit dieser Kassen-Datenbank ({{expected}}) überein. Zum Synchronisieren einer anderen Datenbank „Leeren“ ausführen oder die Datenbank in den Einstellungen zurücksetzen.",
 };
