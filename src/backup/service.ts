@@ -1,7 +1,7 @@
 import { registerSalesServices } from "../sales/services";
 import { onSettingsSaved } from "../storage/settings-store";
 import { s3BackupEngine } from "./engine";
-import { enqueueReceiptS3Backup, enqueueReconciliationS3Backup, enqueueSettingsS3Backup } from "./enqueue";
+import { enqueueReceiptS3Backup, enqueueReconciliationS3Backup, enqueueSettingsS3Backup, isBackupOn } from "./enqueue";
 import { stopStoringPieces } from "./pieces";
 
 export type { S3BackupStatus, S3FlushResult } from "./engine";
@@ -30,6 +30,7 @@ export const flushS3BackupQueue = () => s3BackupEngine.flush();
 export const retryS3BackupQueue = () => s3BackupEngine.retryAll();
 
 registerSalesServices({
+  isReceiptBackupOn: isBackupOn,
   enqueueReceiptS3Backup,
   enqueueReconciliationS3Backup,
 });

@@ -36,10 +36,13 @@ const hasStatus = (receipt: Receipt | null, status: string) => receipt?.status.t
 export const isPaid = (receipt: Receipt | null): boolean => hasStatus(receipt, "paid");
 export const isPending = (receipt: Receipt | null): boolean => hasStatus(receipt, "pending");
 
-function selectionOf(receipt: Receipt | null): Pick<BrowserState, "selected" | "payment"> {
+function selectionOf(
+  receipt: Receipt | null,
+  returns?: readonly Receipt[],
+): Pick<BrowserState, "selected" | "payment"> {
   const hasPayment = receipt && isPaid(receipt) && receipt.paymentMethod !== "cash";
   return {
-    selected: attachReturnMeta(receipt),
+    selected: attachReturnMeta(receipt, returns),
     payment: hasPayment ? getSumUpTransactionForReceipt(receipt.id) : null,
   };
 }
@@ -52,8 +55,15 @@ function tseFingerprint({ tseError, tseFinish, tseTransactionNumber, tseStart }:
 
 /** The receipt whose detail is shown, and what is being done to it. */
 export class ReceiptBrowser extends StateHolder<BrowserState> {
-  constructor(initial: Receipt | null) {
-    super({ ...selectionOf(initial), recheckedId: null, signedId: null, isPrinting: false, refreshKey: 0 });
+  /** `isJustPaid`: nothing can have come back yet, and the customer waits for what the screen says. */
+  constructor(initial: Receipt | null, isJustPaid = false) {
+    super({
+      ...selectionOf(initial, isJustPaid ? [] : undefined),
+      recheckedId: null,
+      signedId: null,
+      isPrinting: false,
+      refreshKey: 0,
+    });
   }
 
   readonly select = (receipt: Receipt | null): void => this.setState(selectionOf(receipt));

@@ -26,6 +26,8 @@ export interface ReceiptListPanelProps extends SidePanelProps {
   initialReceipt?: Receipt | null;
   /** Only `initialReceipt`; going back leaves the panel. */
   singleReceiptMode?: boolean;
+  /** `initialReceipt` was paid a moment ago. */
+  isJustPaid?: boolean;
   historyMonthsAgo?: number;
   historyYearsAgo?: number;
   onBindPrint: BindPanelAction;
@@ -48,7 +50,9 @@ export function ReceiptListPanel(props: ReceiptListPanelProps) {
   const { initialReceipt = null, singleReceiptMode = false, documentScroll } = props;
   const { onViewingReceiptChange, onReconciliationReport, onReportError, onPrintFailure } = props;
   const reconciliationId = props.reconciliationId ? Number(props.reconciliationId) : null;
-  const [browser, { selected, refreshKey }] = useStateHolder(() => new ReceiptBrowser(initialReceipt));
+  const [browser, { selected, refreshKey }] = useStateHolder(
+    () => new ReceiptBrowser(initialReceipt, props.isJustPaid),
+  );
   const initialId = initialReceipt?.id;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a fresh copy of the same receipt changes nothing

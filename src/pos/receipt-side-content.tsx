@@ -93,7 +93,15 @@ function SidePanel({ pos }: { pos: PosController }) {
   if (singleId) {
     // Read already, by whoever opened it or by the panel.
     const shown = state.viewedReceipt?.id === singleId ? state.viewedReceipt : getReceipt(singleId);
-    return <ReceiptListPanel key="single" {...forReceipts} initialReceipt={shown} singleReceiptMode />;
+    return (
+      <ReceiptListPanel
+        key="single"
+        {...forReceipts}
+        initialReceipt={shown}
+        isJustPaid={state.paidReceiptPreviewId === singleId}
+        singleReceiptMode
+      />
+    );
   }
   if (state.allReceiptsOpen) {
     return (

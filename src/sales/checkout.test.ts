@@ -86,17 +86,6 @@ describe("cash", () => {
     expect(screen.shown.paid).toMatchObject({ status: "paid", paymentMethod: "cash" });
   });
 
-  test("a receipt that was paid by card behind the screen's back isn't signed as a cash sale", async () => {
-    const finishTseTransaction = vi.fn(async () => {});
-    registerSalesServices({ finishTseTransaction });
-    const receipt = openReceiptWith({});
-    finalizeReceipt({ id: startReceiptCheckout(receiptWriteArgs(receipt)).id });
-    const screen = screenWith(receipt);
-    await checkout.checkoutCashActiveReceipt({ ...screen.args, amountGiven: 10 });
-    expect(finishTseTransaction).not.toHaveBeenCalled();
-    expect(screen.messages).toEqual(["Bereits mit Karte bezahlt"]);
-  });
-
   test("a database that stops answering gives the receipt back instead of locking the screen", async () => {
     const receipt = openReceiptWith({});
     registerSalesServices({

@@ -15,7 +15,7 @@ import {
   toNumberOrNull,
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
-import { getReceipt, getReceiptStatus } from "./receipt-queries";
+import { getReceipt } from "./receipt-queries";
 import { assertReturnsWithinSold } from "./return-limits";
 import { holdReceiptForCheckout, isReceiptInCheckout } from "./running-checkouts";
 import { type CardPaymentResult, getSalesServices } from "./services";
@@ -192,7 +192,7 @@ async function completeCheckout(
     screen.showPayment({ by: method, receiptId: receipt.id });
     try {
       // The screen may not know yet that it was paid by card or cancelled; the TSE would sign it as a cash sale.
-      if (getReceiptStatus(receipt.id) === "open") await services.finishTseTransaction(receipt.id, method);
+      await services.finishTseTransaction(receipt.id, method, { isOnlyIfOpen: true });
     } catch (error) {
       console.error(`[TSE] Finish failed during ${method} checkout:`, error);
     }

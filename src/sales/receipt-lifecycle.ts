@@ -78,7 +78,10 @@ function completeReceipt(
   changes: Changes & { status: "paid" | "cancelled" },
   backup: ReceiptBackupOptions = {},
 ): Receipt {
-  const backUp = (receipt: Receipt) => getSalesServices().enqueueReceiptS3Backup(receipt, backup);
+  const services = getSalesServices();
+  // One statement is stored as a whole by itself; the customer needn't wait for a transaction around it.
+  if (!services.isReceiptBackupOn()) return changeReceipt(id, statuses, changes);
+  const backUp = (receipt: Receipt) => services.enqueueReceiptS3Backup(receipt, backup);
   let hasRoom = false;
   try {
     return runInTransaction(() =>

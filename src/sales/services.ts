@@ -23,9 +23,15 @@ export interface ReceiptBackupOptions {
 /** What the sales core asks of the layers above it. They register themselves when they load. */
 export interface SalesServices {
   startTseTransaction(receipt: Receipt): Promise<unknown>;
-  finishTseTransaction(receiptId: string, paymentClass: PaymentMethod): Promise<unknown>;
+  finishTseTransaction(
+    receiptId: string,
+    paymentClass: PaymentMethod,
+    options?: { isOnlyIfOpen?: boolean },
+  ): Promise<unknown>;
   /** Serial of the TSE in use; empty when unknown. */
   getTseSerial(): string;
+  /** Whether completed receipts are backed up. */
+  isReceiptBackupOn(): boolean;
   /** Never fails. */
   enqueueReceiptS3Backup(receipt: Receipt, options?: ReceiptBackupOptions): unknown;
   /** Called within the closing's transaction: a failure undoes the closing. */
@@ -47,6 +53,7 @@ const services: SalesServices = {
   startTseTransaction: notSetUp("TSE signing is"),
   finishTseTransaction: notSetUp("TSE signing is"),
   getTseSerial: () => "",
+  isReceiptBackupOn: () => true,
   enqueueReceiptS3Backup: () => undefined,
   enqueueReconciliationS3Backup: () => undefined,
   requestOrderSync: notSetUp("Order upload is"),

@@ -2,10 +2,11 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { encodeElement } from "../../peers/tse/der";
 import { verifyQrText } from "../../peers/tse/verify-qr-text";
 import { checkoutCashActiveReceipt } from "../sales/checkout";
-import { updateOpenReceiptContent } from "../sales/receipt-lifecycle";
+import { finalizeReceipt, updateOpenReceiptContent } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
+import type { Receipt } from "../sales/types";
 import { getDatabase } from "../storage/database";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { getAllSettingsSnapshot, setSetting, writeSettings } from "../storage/settings-store";
@@ -27,6 +28,21 @@ import {
 } from "./receipt-signing";
 import { finalizeOpenTseTransactionWithZero } from "./signing-backfill";
 import { publishTseSnapshot, resetTseSnapshot } from "./status";
+
+/** Answers what the cashier is told. */
+async function payCashOnScreen(activeReceipt: Receipt): Promise<string[]> {
+  const messages: string[] = [];
+  const showMessage = (text: string) => void messages.push(text);
+  const screen = {
+    showMessage,
+    showFailure: showMessage,
+    showPayment: () => {},
+    showPaid: () => {},
+    showReceiptOnReader: () => {},
+  };
+  await checkoutCashActiveReceipt({ activeReceipt, screen, amountGiven: 10 });
+  return messages;
+}
 
 describe.each([
   ["cloud TSE", bindCloudTse],
@@ -109,6 +125,13 @@ describe.each([
     expect(enqueueReceiptS3Backup).toHaveBeenCalledOnce();
   });
 
+  test("a receipt that was paid by card behind the screen's back isn't signed as a cash sale", async () => {
+    const receipt = await openSignableReceipt();
+    finalizeReceipt({ id: receipt.id });
+    expect(await payCashOnScreen(receipt)).toEqual(["Bereits mit Karte bezahlt"]);
+    expect(countFinishes(tse.signing)).toBe(0);
+  });
+
   test("on a full disk the TSE signs nothing, and the cashier learns why the sale failed", async () => {
     const receipt = await openSignableReceipt();
     const database = getDatabase();
@@ -118,17 +141,9 @@ describe.each([
       if (/^\s*(UPDATE|INSERT)/.test(sql)) throw full;
       return execute.call(database, sql, params);
     });
-    const showMessage = vi.fn();
-    const screen = {
-      showMessage,
-      showFailure: showMessage,
-      showPayment: () => {},
-      showPaid: () => {},
-      showReceiptOnReader: () => {},
-    };
-    await checkoutCashActiveReceipt({ activeReceipt: receipt, screen, amountGiven: 10 });
+    const messages = await payCashOnScreen(receipt);
     writing.mockRestore();
-    expect(showMessage).toHaveBeenCalledWith(expect.stringContaining("Speicher dieses Geräts ist voll"));
+    expect(messages).toEqual([expect.stringContaining("Speicher dieses Geräts ist voll")]);
     expect(countFinishes(tse.signing)).toBe(0);
     expect(getReceipt(receipt.id)?.status).toBe("open");
   });

@@ -126,10 +126,11 @@ async function startTransaction(id: string, isRepeated: boolean): Promise<Receip
 export async function finishReceiptTseTransaction(
   receipt: ReceiptOrId,
   paymentClass: PaymentClass = "cash",
+  { isOnlyIfOpen = false } = {},
 ): Promise<boolean> {
   const id = idOf(receipt);
   let hasSaleGoneOn = false;
-  const signing = inTurn(id, () => finishInTurn(id, paymentClass, () => hasSaleGoneOn));
+  const signing = inTurn(id, () => finishInTurn(id, paymentClass, () => hasSaleGoneOn, isOnlyIfOpen));
   const followUp = (isSigned: boolean) => {
     if (hasSaleGoneOn && isSigned) notifyReceiptTseDataChange({ finishedIds: [id] });
   };
@@ -146,10 +147,16 @@ export async function finishReceiptTseTransaction(
   });
 }
 
-async function finishInTurn(id: string, paymentClass: PaymentClass, isLate: () => boolean): Promise<boolean> {
+async function finishInTurn(
+  id: string,
+  paymentClass: PaymentClass,
+  isLate: () => boolean,
+  isOnlyIfOpen = false,
+): Promise<boolean> {
   const step = "finish transaction";
   let stored = getReceiptTseContext(id);
   if (!stored) return skip(step, "receipt not found in database");
+  if (isOnlyIfOpen && stored.receipt.status !== "open") return skip(step, `receipt ${id} is not open any more`);
   if (!stored.transactionNumber) return skip(step, `receipt ${id} has no stored TSE transactionNumber`);
   if (!isTseConfigured()) return skip(step, "TSE not configured");
   const { tseFinish } = stored.receipt;
