@@ -4,6 +4,7 @@ import { ProductOptionsDialog } from "../receipt/product-options-dialog";
 import { collectOptionalProductOptions } from "../sales/line-operations";
 import type { ScreenNavigation } from "../shell/links/navigation";
 import { AppSnackbar } from "../shell/widgets/app-snackbar";
+import { useAfterFrame } from "../shell/widgets/use-after-frame";
 import { CatalogGrid } from "./catalog/catalog-grid";
 import { MainView } from "./main-view";
 import { PosController, type PosHost } from "./pos-controller";
@@ -27,7 +28,10 @@ export function PosBody({ navigation, onBodyApi, onPaymentActiveChange }: PosBod
     catalog: <SalesCatalog pos={pos} navigation={navigation} />,
   }));
   const isFogged = usePosState(pos, isCatalogFogged);
-  const paidReceipt = usePosState(pos, (state) => (isPaidReceiptViewed(state) ? state.viewedReceipt : null));
+  // The panel beside the paper is painted first: it tells the change to give.
+  const paidReceipt = useAfterFrame(
+    usePosState(pos, (state) => (isPaidReceiptViewed(state) ? state.viewedReceipt : null)),
+  );
   const report = usePosState(pos, (state) => (isReportShown(state) ? state.reconReportImage : null));
   const { back, print, goBack, printReport } = pos.panels;
 
