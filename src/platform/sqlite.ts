@@ -22,10 +22,11 @@ export interface SqlCommand {
 
 export interface DatabaseConnection {
   execute(sql: string, params?: readonly SqlValue[]): QueryResult;
+  /** Without holding up the page. Whatever is asked for afterwards sees its result. */
   executeAsync(sql: string, params?: readonly SqlValue[]): Promise<QueryResult>;
   /** Runs all commands in one transaction and one round trip: all of them or none. */
   executeBatch(commands: readonly SqlCommand[]): QueryResult[];
-  /** The same without holding up the page. Whatever is asked for afterwards sees its result. */
+  /** The same without holding up the page. */
   executeBatchAsync(commands: readonly SqlCommand[]): Promise<QueryResult[]>;
   close(): void;
 }

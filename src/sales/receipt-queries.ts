@@ -168,14 +168,21 @@ export function saveReceiptTseStart(id: string, start: object): Receipt | null {
   });
 }
 
-/** The customer waits for this and the next: nothing is read back. */
+const SAVE_TSE_FINISH = "UPDATE receipts SET tse_finish_json = ?, tse_context_json = ?, tse_error = NULL WHERE id = ?";
+
 export function saveReceiptTseFinish(id: string, finish?: object | null, context?: object | null): void {
-  initDatabase().execute(
-    "UPDATE receipts SET tse_finish_json = ?, tse_context_json = ?, tse_error = NULL WHERE id = ?",
-    [JSON.stringify(finish ?? {}), JSON.stringify(context ?? {}), id],
-  );
+  initDatabase().execute(SAVE_TSE_FINISH, [JSON.stringify(finish ?? {}), JSON.stringify(context ?? {}), id]);
 }
 
+/**
+ * The customer waits for the receipt's completion, which is asked for next: it is stored after the signature and
+ * answers whether that is there.
+ */
+export async function sendReceiptTseFinish(id: string, finish: object, context: object): Promise<void> {
+  await initDatabase().executeAsync(SAVE_TSE_FINISH, [JSON.stringify(finish), JSON.stringify(context), id]);
+}
+
+/** Here, too, the customer waits: nothing is read back. */
 export function saveReceiptTseContext(id: string, context: object): void {
   initDatabase().execute("UPDATE receipts SET tse_context_json = ? WHERE id = ?", [JSON.stringify(context), id]);
 }

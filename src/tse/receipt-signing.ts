@@ -10,6 +10,7 @@ import {
   saveReceiptTseContext,
   saveReceiptTseFinish,
   saveReceiptTseStart,
+  sendReceiptTseFinish,
   setReceiptTseError,
 } from "../sales/receipt-queries";
 import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
@@ -183,9 +184,12 @@ async function finishInTurn(
   saveReceiptTseContext(id, context);
   const finish = await forThisDatabase(getActiveTse().finish(toText(transactionNumber), { processData }));
   forgetRefusal(id);
-  const save = () => saveReceiptTseFinish(id, finish, context);
-  if (isLate()) withLateBackup(id, save);
-  else save();
+  if (isLate()) withLateBackup(id, () => saveReceiptTseFinish(id, finish, context));
+  else {
+    sendReceiptTseFinish(id, finish, context).catch((error) =>
+      console.error(`[TSE] Signature of ${id} not stored:`, errorMessage(error)),
+    );
+  }
   return true;
 }
 
