@@ -51,8 +51,11 @@ export function receiptWriteArgs(receipt: Receipt): ReceiptWriteArgs {
 }
 
 export function persistOpenReceipt(receipt: Receipt): Receipt {
-  const lines = receipt.returnOf ? settleLastReturn(receipt) : receipt.lines;
-  return updateOpenReceiptContent(receiptWriteArgs({ ...receipt, lines }));
+  if (!receipt.returnOf) return updateOpenReceiptContent(receiptWriteArgs(receipt));
+  const content = receiptWriteArgs({ ...receipt, lines: settleLastReturn(receipt) });
+  // The customer has kept everything and buys something else: as a return, that could never be brought back.
+  const isSale = content.lines.length > 0 && !content.lines.some(isReturnLine);
+  return updateOpenReceiptContent({ ...content, ...(isSale && { returnOf: null }) });
 }
 
 /** The receipt to sell into: the one on the screen, else the stored open one, else a new one. */

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { fillEmptyReceipt, startCashMovementReceipt } from "./cash-movements";
-import { addCustomLineToReceipt, updateReceiptLine } from "./line-operations";
+import { addCustomLineToReceipt, deleteReceiptLine, updateReceiptLine } from "./line-operations";
 import { cancelReceipt } from "./receipt-lifecycle";
 import { getReceipt, loadOpenReceipt } from "./receipt-queries";
 import { attachReturnMeta, buildRemainingReturnLines, startReturnReceiptFrom } from "./returns";
@@ -52,6 +52,14 @@ test("goods sold on the last of several returns don't keep it from paying back e
     rebatePct: 0,
   });
   expect([sold.total, exchange.total]).toEqual([0.99, 2.51]);
+});
+
+test("a return from which everything was taken off becomes a sale with the first goods", () => {
+  const receipt = startReturnReceiptFrom(payCash(openReceiptWith({})));
+  const emptied = deleteReceiptLine(receipt, receipt.lines[0]!.id);
+  expect(emptied.returnOf).toBe(receipt.returnOf);
+  const sold = payCash(addCustomLineToReceipt(emptied, { name: "Tee", price: 3, qty: 1, rebatePct: 0, taxRate: 7 }));
+  expect([sold.returnOf, attachReturnMeta(sold).canReturn]).toEqual([null, true]);
 });
 
 test("cash that was put in is no sale to give back", () => {
