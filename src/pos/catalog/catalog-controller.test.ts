@@ -19,7 +19,7 @@ beforeEach(() => {
   ]);
   upsertProducts([
     { _id: 1, name: "Rye", sku: "R-1", barcode: "4001", categories_id: 10, price: 4 },
-    { _id: 2, name: "Rye seeds", barcode: "4002", categories_id: 10, price: 5 },
+    { _id: 2, name: "Rye seeds", barcode: "20000002", categories_id: 10, price: 5 },
     { _id: 3, name: "Tea", barcode: "4003", categories_id: 12, is_parent: 1 },
     { _id: 4, name: "Tea small", barcode: "4004", categories_id: 12, parent: 3, price: 2 },
     { _id: 5, name: "Twin", barcode: "4005", categories_id: 1, price: 1 },
@@ -64,6 +64,7 @@ test.each([
   ["ry", []],
   ["rye", ["close", "free line rye"]],
   ["seeds", ["close", "sell Rye seeds"]],
+  ["tea 20000002", ["close", "sell Rye seeds"]],
   [" none ", ["close", "free line  none "]],
 ])("Enter after %j", (query, expected) => {
   host.searchOpen = true;

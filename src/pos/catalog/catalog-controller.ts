@@ -8,6 +8,7 @@ import {
 } from "../../sales/catalog/catalog-search";
 import type { CatalogProductItem } from "../../sales/types";
 import { openDemoModeDialog } from "../../shell/links/about-channel";
+import { SHORTEST_SCAN } from "../../shell/widgets/scanner-pace";
 import { createListenerSet } from "../../storage/listeners";
 import { getUiSettings } from "../../storage/settings/ui";
 import { setVisibleCatalogImages } from "../../sync/service";
@@ -201,7 +202,7 @@ export class CatalogController {
     if (!catalogSearchIsActive(query)) return;
     searchLog("confirm enter", { searchOpen: this.host.searchOpen, query, resultCount: searchResults.length });
     this.closeSearch();
-    this.commitOnlyMatch("confirm enter", { query }, searchResults, query);
+    this.commitOnlyMatch("confirm enter", { query }, searchResults.length ? searchResults : findScanned(query), query);
   };
 
   /** Leaves search and layers as they are: a scan comes at any moment. */
@@ -228,4 +229,10 @@ export class CatalogController {
   private reportVisibleImages(): void {
     setVisibleCatalogImages(this.isSearchActive() ? this.state.searchResults : this.state.layer);
   }
+}
+
+/** Who gives up a search and takes the scanner finds the code behind what was typed. */
+function findScanned(query: string): CatalogProductItem[] {
+  const [, code] = /\D(\d+)$/.exec(query.trim()) ?? [];
+  return code && code.length >= SHORTEST_SCAN ? findCatalogProductsByBarcode(code) : [];
 }
