@@ -134,13 +134,16 @@ test("a change that is refused doesn't stay in the line's editor", async () => {
   expect(await dialog.getByText("-1", { exact: true }).count()).toBe(0);
 });
 
-test("a code scanned into an amount is taken back, also from a line without a price", async () => {
+test("a code scanned into an amount or a name is taken back, also from a line without a price", async () => {
   const page = await openReceipt("lines=4");
   // Without waiting between the keys, as a scanner does.
   const scan = () => Promise.all([..."4006381333931", "Enter"].map((key) => page.keyboard.press(key)));
   await page.getByRole("button", { name: "Geschenkkorb nach Wunsch bearbeiten" }).click();
   await scan();
   await expect.poll(async () => (await readLog(page)).at(-1)).toBe('"update" {"price":null}');
+  await page.getByTestId("receipt-line-name").fill("Korb");
+  await scan();
+  await expect.poll(async () => (await readLog(page)).at(-1)).toBe('"update" {"name":"Korb"}');
   await page.getByTestId("dialog-receipt-line-close").click();
   await page.getByTestId("receipt-action-cash").click();
   await page.keyboard.type("77");

@@ -1,9 +1,11 @@
-import { type ReactNode, use, useEffect, useRef } from "react";
+import { type ReactNode, use, useEffect, useRef, useState } from "react";
 import { StyleSheet, type TextInput, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { clampRebatePct, stepLineQty } from "../sales/money";
 import { AppTextInput } from "../shell/widgets/app-text-input";
+import { playErrorSound } from "../shell/widgets/error-sound";
 import { useAppTheme } from "../shell/widgets/kit";
+import { ScanWatch } from "../shell/widgets/scanner-pace";
 import { type ArticleInfo, ArticleInfoBox, LineCalculation } from "./line-boxes";
 import { ReceiptLineStepperControl, ReceiptLineTaxRateControl } from "./line-controls";
 import type { ReceiptLineDraft, ReceiptLinePatch } from "./line-draft";
@@ -50,6 +52,14 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
     return () => clearTimeout(timer);
   }, [autoFocusName]);
 
+  const [scanWatch] = useState(() => new ScanWatch(name));
+  const takeScanBack = (key: string, nowMs: number) => {
+    const scan = scanWatch.press(key, nowMs, name);
+    if (!scan) return;
+    onChange({ name: scan.before });
+    void playErrorSound();
+  };
+
   const stepQty = (step: number) =>
     onChange({ qty: allowNegativeQty ? stepLineQty(qty, step) : Math.max(1, qty + step) });
   const stepRebate = (step: number) => onChange({ rebatePct: clampRebatePct(props.rebatePct + step) });
@@ -62,6 +72,7 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
           label={t("receipt.nameOnReceipt", "Name on receipt")}
           value={name}
           onChangeText={(text) => onChange({ name: text })}
+          onKeyPress={({ nativeEvent, timeStamp }) => takeScanBack(nativeEvent.key, timeStamp)}
           autoCorrect={false}
           autoFocus={autoFocusName}
           error={!hasName}

@@ -4,7 +4,7 @@ import { decimalSeparator, t } from "../i18n";
 import { PressArea } from "../pos/tiles/press-area";
 import { AppTextInput } from "../shell/widgets/app-text-input";
 import { playErrorSound } from "../shell/widgets/error-sound";
-import { SCANNER_PAUSE_MS, SHORTEST_SCAN } from "../shell/widgets/scanner-pace";
+import { ScanWatch } from "../shell/widgets/scanner-pace";
 import { type KeypadSizing, PosKeypad } from "./pos-keypad";
 import {
   EMPTY_ENTRY,
@@ -55,18 +55,13 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
     onValueChange(getEntryValue(next));
     focusKeyboard();
   };
-  const scan = useRef({ keys: 0, lastKeyMs: 0, entry, value: givenValue });
-  /** A scanner types into whatever has the focus: its code is no amount. */
-  const watchForScan = (key: string, nowMs: number) => {
-    const isFast = nowMs - scan.current.lastKeyMs < SCANNER_PAUSE_MS;
-    if (key === "Enter" && isFast && scan.current.keys >= SHORTEST_SCAN) {
-      setEntry(scan.current.entry);
-      onValueChange(scan.current.value);
-      void playErrorSound();
-    }
-    if (!isFast || key === "Enter") scan.current = { keys: 0, lastKeyMs: nowMs, entry, value: givenValue };
-    scan.current.keys++;
-    scan.current.lastKeyMs = nowMs;
+  const [scanWatch] = useState(() => new ScanWatch({ entry, value: givenValue }));
+  const takeScanBack = (key: string, nowMs: number) => {
+    const scan = scanWatch.press(key, nowMs, { entry, value: givenValue });
+    if (!scan) return;
+    setEntry(scan.before.entry);
+    onValueChange(scan.before.value);
+    void playErrorSound();
   };
   const type = (characters: string) => {
     const next = enterCharacters(entry, characters);
@@ -84,7 +79,7 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
         value=""
         onChangeText={type}
         onKeyPress={({ nativeEvent, timeStamp }) => {
-          watchForScan(nativeEvent.key, timeStamp);
+          takeScanBack(nativeEvent.key, timeStamp);
           if (nativeEvent.key === "Backspace" || nativeEvent.key === "Delete") backspace();
         }}
         onBlur={(event) => {
