@@ -58,11 +58,9 @@ export function buildReceiptRenderRequest(input: ReceiptRenderInput): ReceiptRen
   };
 }
 
-/** Of a closing: the time on its paper is that of the day it closed, whenever it is printed. */
 export function buildReconciliationRenderRequest(report: ReconciliationReport): ReconciliationRenderRequest {
   return {
     locale: getLocale(),
-    utcOffsetMinutes: utcOffsetMinutesAt(report.reconciliation.createdAt),
     report,
     template: getStoredReconciliationTemplate(),
   };

@@ -1,4 +1,4 @@
-import { t } from "../../i18n";
+import { formatDateTime, getLocale, t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
 import type { SlimDatabaseExport } from "../../platform/database-backup";
 import type { EmailAttachment } from "../../platform/smtp-mail";
@@ -27,7 +27,7 @@ export async function sendDatabaseBackupEmail(options: BackupMailOptions = {}): 
   if (!isBackupEmailConfigured()) throw new Error(t("email.backupNotConfigured"));
   const database = await requireDatabaseBackup().exportSlimDatabase(MAX_ATTACHED_BYTES);
   const settings = getEmailSettings();
-  const createdAt = new Date().toISOString();
+  const createdAt = formatDateTime(new Date(), getLocale());
   const { tseTarExport = await exportArchive(options.reconciliationId) } = options;
 
   const { fileName, byteLength, bytes } = database;

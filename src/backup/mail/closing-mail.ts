@@ -1,4 +1,4 @@
-import { getLocale, t } from "../../i18n";
+import { formatDateTime, getLocale, t } from "../../i18n";
 import { getSumUpTransactionForReceipt } from "../../payments/transaction-store";
 import {
   buildReconciliationRenderRequest,
@@ -46,7 +46,7 @@ export async function sendReconciliationEmail(reconciliationId: number | string)
     tseSettings: getTseSettings(),
     tseStatus: getTseStatus(),
   });
-  const intro = t("email.reconciliationBody", { id, createdAt });
+  const intro = t("email.reconciliationBody", { id, createdAt: formatDateTime(new Date(createdAt), getLocale()) });
   const settings = getEmailSettings();
   const name = `reconciliation-${id}`;
   await sendEmail({

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { smtpMail } from "../../../host/modules/smtp-mail";
 import { type MailServerPeer, startMailServer } from "../../../peers/mail-server";
+import { formatDateTime } from "../../i18n";
 import type { DatabaseBackupModule, SlimDatabaseExport } from "../../platform/database-backup";
 import { getDeployment, setDeployment } from "../../platform/deployment";
 import { getPlatform, installPlatform } from "../../platform/platform";
@@ -53,6 +54,7 @@ test("a closing arrives as picture, table and text with the day's receipts in th
   for (let count = 0; count < 3; count++) ids.push((await sell(await openSignableReceipt())).id);
   const { id, createdAt } = await createReconciliation();
   await sendLastReconciliationEmail();
+  expect(lastMail().text).toContain(`#${id} vom ${formatDateTime(new Date(createdAt), "de")} als`);
   const [picture, table, text] = lastMail().attachments;
   expect(lastMail().subject).toBe(`Kassenabschluss #${id}`);
   expect([picture, table, text].map((file) => file!.filename)).toEqual(

@@ -2,7 +2,7 @@ import { tFor } from "../../i18n";
 import type { CardPaymentDetails } from "../../payments/card-details";
 import { errorMessage } from "../../platform/values";
 import type { BaseInfoSettings } from "../../storage/settings/base-info";
-import { createLocalClock } from "../text/clock";
+import { createLocalClock, readLocalTime } from "../text/clock";
 import { fillTemplate, type MarkupLine, QR_CODE, readMarkup } from "../text/markup";
 import { buildReceiptValues, type PrintedReceipt } from "../text/receipt-fields";
 import { buildReconciliationFields, type PrintedReport } from "../text/reconciliation-fields";
@@ -33,7 +33,6 @@ export interface ReceiptRenderRequest {
 
 export interface ReconciliationRenderRequest {
   locale: string;
-  utcOffsetMinutes: number;
   report: PrintedReport;
   template: string;
 }
@@ -59,8 +58,7 @@ export async function renderPaidReceipt(request: ReceiptRenderRequest): Promise<
 
 export async function renderReconciliation(request: ReconciliationRenderRequest): Promise<ReceiptRenderResult> {
   const { report, locale, template } = request;
-  const readClock = createLocalClock(request.utcOffsetMinutes);
-  const fields = buildReconciliationFields({ report, locale, readClock });
+  const fields = buildReconciliationFields({ report, locale, readClock: readLocalTime });
   return drawToPng(readMarkup(fillTemplate(template, { fields })), null);
 }
 

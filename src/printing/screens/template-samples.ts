@@ -126,5 +126,5 @@ export function buildSampleRequest(
 /** The template as it stands in its editor, an empty one too. */
 export function renderTemplateSample(kind: TemplateKind, template: string): Promise<ReceiptRenderResult> {
   if (kind !== "reconciliation") return renderPaidReceipt(buildSampleRequest(kind, template));
-  return renderReconciliation({ locale: getLocale(), utcOffsetMinutes: 0, template, report: REPORT });
+  return renderReconciliation({ locale: getLocale(), template, report: REPORT });
 }

@@ -10,8 +10,7 @@ export interface ClockTime {
 /** How an output shows a stored time. */
 export type ReadClock = (timestamp: string | null | undefined) => ClockTime;
 
-/** As stored, that is in UTC. */
-export const readStoredTime: ReadClock = (timestamp) => {
+const readDigits: ReadClock = (timestamp) => {
   const text = timestamp?.trim() ?? "";
   const [, year, month, day, time] = ISO_MINUTE.exec(text) ?? [];
   return time ? { date: `${day}.${month}.${year}`, time } : { date: text, time: "" };
@@ -22,9 +21,12 @@ export function createLocalClock(utcOffsetMinutes: number): ReadClock {
   return (timestamp) => {
     const text = timestamp?.trim() ?? "";
     const local = HAS_ZONE.test(text) ? Date.parse(text) + utcOffsetMinutes * MS_PER_MINUTE : Number.NaN;
-    return readStoredTime(Number.isNaN(local) ? text : new Date(local).toISOString());
+    return readDigits(Number.isNaN(local) ? text : new Date(local).toISOString());
   };
 }
+
+/** Each time with the offset of its own day: between two closings the clocks may have been changed. */
+export const readLocalTime: ReadClock = (timestamp) => createLocalClock(utcOffsetMinutesAt(timestamp))(timestamp);
 
 /** Of the device at that moment: a summer receipt printed in winter keeps its summer time. */
 export function utcOffsetMinutesAt(timestamp: string | null | undefined): number {

@@ -5,7 +5,7 @@ import type { Receipt } from "../../sales/types";
 import type { BaseInfoSettings } from "../../storage/settings/base-info";
 import type { TseSettings } from "../../storage/settings/tse";
 import type { TseStatus } from "../../tse/status";
-import { readStoredTime } from "./clock";
+import { readLocalTime } from "./clock";
 import { chunkString, MONOSPACE_WIDTH, pairLine, rule, wrapPairLine } from "./columns";
 import { buildReceiptValues } from "./receipt-fields";
 import { resolveReceiptTemplate, resolveReturnReceiptTemplate } from "./templates";
@@ -30,7 +30,7 @@ export function buildReceiptText(receipt: Receipt | null | undefined, options: R
   const { locale = getLocale(), baseInfo = {}, payment } = options;
   const isReturn = Boolean(receipt.returnOf?.trim()) || receipt.total < 0;
   const template = isReturn ? resolveReturnReceiptTemplate(options.template) : resolveReceiptTemplate(options.template);
-  const values = buildReceiptValues({ receipt, payment, baseInfo, locale, readClock: readStoredTime });
+  const values = buildReceiptValues({ receipt, payment, baseInfo, locale, readClock: readLocalTime });
   const tseLines = buildReceiptTseBlock(receipt, options);
   const lines = [...expandTemplateToLines(template, values), ...(tseLines.length > 0 ? [rule(), ...tseLines] : [])];
   return `${lines.join("\n")}\n`;

@@ -1,6 +1,6 @@
 import { getLocale } from "../../i18n";
 import type { Receipt, ReconciliationReport } from "../../sales/types";
-import { readStoredTime } from "./clock";
+import { readLocalTime } from "./clock";
 import { doubleRule } from "./columns";
 import { buildReceiptText, type ReceiptTextOptions } from "./receipt-text";
 import { buildReconciliationFields } from "./reconciliation-fields";
@@ -19,7 +19,7 @@ interface ReportTextOptions {
 
 export function buildReconciliationText(report: ReconciliationReport, options: ReportTextOptions = {}): string {
   const { locale = getLocale(), template } = options;
-  const fields = buildReconciliationFields({ report, locale, readClock: readStoredTime });
+  const fields = buildReconciliationFields({ report, locale, readClock: readLocalTime });
   return `${expandTemplateToLines(resolveReconciliationTemplate(template), { fields }).join("\n")}\n`;
 }
 

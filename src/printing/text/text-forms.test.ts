@@ -1,10 +1,13 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { Receipt, ReceiptLine, ReconciliationReport } from "../../sales/types";
 import type { Fields } from "./markup";
 import { buildReceiptText } from "./receipt-text";
 import { buildReconciliationEmailHtml, buildReconciliationFullMonospaceText } from "./reconciliation-text";
 import { DEFAULT_RECEIPT_TEMPLATE, normalizeTemplateForStorage, resolveReceiptTemplate } from "./templates";
 import { expandTemplateToLines } from "./text-lines";
+
+// The night in which the clocks go forward lies between some closings.
+beforeEach(() => void vi.stubEnv("TZ", "Europe/Berlin"));
 
 const line = (values: Partial<ReceiptLine>): ReceiptLine => ({
   id: "1",
@@ -73,7 +76,7 @@ test("a cash receipt in the columns of the default template", () => {
     "Gesamt        5,80        0,55        6,35",
     "",
     "Bon# R-00042",
-    "Datum: 20.07.2026 13:05",
+    "Datum: 20.07.2026 15:05",
     "Laden GmbH",
     "Filiale: Laden Mitte",
     "Hauptstr. 1, 10115 Berlin",
@@ -92,7 +95,7 @@ test.each<[string, object, string[]]>([
   ["street and tax number", { address: "Weg 1", revenueTaxId: "12/3" }, ["Weg 1", "12/3"]],
 ])("of the shop's data only %s is known: no empty lines, labels and commas", (_name, baseInfo, shopLines) => {
   const text = buildReceiptText(receipt({}), { baseInfo });
-  expect(text.split("Datum: 20.07.2026 13:05\n")[1]).toBe([...shopLines, "", ""].join("\n"));
+  expect(text.split("Datum: 20.07.2026 15:05\n")[1]).toBe([...shopLines, "", ""].join("\n"));
 });
 
 test.each<[string, Partial<Receipt>, string[], string[]]>([
@@ -144,15 +147,15 @@ test("only a template that differs from the built-in one is stored", () => {
 
 test("a closing's text, its receipts behind it, and the page that carries it", async () => {
   const report = {
-    reconciliation: { id: 12, createdAt: "2026-07-20T18:00:00.000Z" },
-    previousReconciliation: null,
+    reconciliation: { id: 12, createdAt: "2026-03-29T20:00:00.000Z" },
+    previousReconciliation: { id: 11, createdAt: "2026-03-28T23:30:00.000Z" },
     currency: "EUR",
     company: "Test GmbH",
     locationName: "Mitte",
     revenueTaxId: "",
     cashRegisterId: " ",
     serial: "7a3f9c2e".repeat(8),
-    firstReceipt: null,
+    firstReceipt: receipt({ id: "R-41", completedAt: "2026-03-29T01:05:00.000Z" }),
     lastReceipt: receipt({}),
     salesCount: 14,
     returnsCount: 2,
@@ -166,7 +169,10 @@ test("a closing's text, its receipts behind it, and the page that carries it", a
   ]);
   for (const part of [
     "Kasse:                                         —\n",
-    `Seriennr.: ${report.serial.slice(0, 37)}\n${report.serial.slice(37)}\nLetzter Bericht: -\nBeleg bis`,
+    `Seriennr.: ${report.serial.slice(0, 37)}\n${report.serial.slice(37)}\nLetzter Bericht: #11`,
+    "29.03.2026, 00:30\n",
+    "29.03.2026, 03:05\n",
+    "29.03.2026, 22:00\n",
     "-2  Retouren                                0,00\n",
     "#R-1234567890                              10,00\n\nBargeldbestand",
     "19%         250,00       47,50      297,50\n",
