@@ -18,7 +18,7 @@ const listeners = createListenerSet<LeftPaymentSettled>((error) => console.error
 export const onLeftPaymentSettled = listeners.add;
 
 let timer: ReturnType<typeof setInterval> | undefined;
-let askedAtMs = 0;
+let roundStartMs = Number.NEGATIVE_INFINITY;
 
 /**
  * A receipt can leave the screen, or the till can end, before it is certain whether the card was charged. It would
@@ -39,7 +39,7 @@ const listUncertain = () => listReceipts({ status: "pending" }).map(({ id }) => 
 /** So soon after its last step, the payment usually comes to an end by itself. */
 function isFresh(receiptId: string): boolean {
   const changedAtMs = Date.parse(getSumUpTransactionForReceipt(receiptId)?.updatedAt ?? "");
-  return Date.now() - changedAtMs < 2 * cardTiming.appearanceMs;
+  return Math.abs(Date.now() - changedAtMs) < 2 * cardTiming.appearanceMs;
 }
 
 /** Without its account, its end could no longer be asked for. An old one must not tie the shop to an account for ever. */
@@ -48,9 +48,14 @@ export const findFreshPayment = (): string | undefined => listUncertain().find(i
 async function settleLeftPayments(): Promise<void> {
   if (getRestMs() < cardTiming.pollMs || !isSumUpConfigured()) return;
   const left = listUncertain();
-  // What couldn't be settled by now waits for the card service, or for a person.
-  if (left.length === 0 || (!left.some(isFresh) && Date.now() - askedAtMs < cardTiming.appearanceMs)) return;
-  askedAtMs = Date.now();
+  if (left.length === 0) return;
+  const sinceMs = performance.now() - roundStartMs;
+  // What couldn't be settled by now waits for the card service, or for a person. Its silence only counts when it is
+  // heard for a while, so each round asks several times.
+  if (!left.some(isFresh) && sinceMs >= cardTiming.recheckMs) {
+    if (sinceMs < cardTiming.appearanceMs) return;
+    roundStartMs = performance.now();
+  }
   await Promise.all(left.map(settleLeft));
 }
 

@@ -26,13 +26,15 @@ interface Evidence {
   hasShown: boolean;
   /** Since then, the service knew nothing of it and the reader asked for nothing. */
   silentSinceMs: number | null;
+  lastSilentMs: number;
   firstAskedMs: number;
 }
 
 const evidence = new Map<string, Evidence>();
 
 function evidenceOf({ id }: SumUpTransaction): Evidence {
-  const known = evidence.get(id) ?? { hasShown: false, silentSinceMs: null, firstAskedMs: performance.now() };
+  const nowMs = performance.now();
+  const known = evidence.get(id) ?? { hasShown: false, silentSinceMs: null, lastSilentMs: nowMs, firstAskedMs: nowMs };
   evidence.set(id, known);
   return known;
 }
@@ -94,6 +96,7 @@ async function readCheckoutRecord(attempt: SumUpTransaction): Promise<PaymentVer
  */
 export async function examineAttempt(attempt: SumUpTransaction, signal?: AbortSignal): Promise<PaymentVerdict> {
   const { clientTransactionId, foreignTransactionId } = attempt;
+  const startedMs = performance.now();
   const found = clientTransactionId ? await lookUp({ clientTransactionId }, signal) : null;
   if (found) return judgeTransaction(attempt, found);
 
@@ -114,9 +117,13 @@ export async function examineAttempt(attempt: SumUpTransaction, signal?: AbortSi
   // A clock that was set back meanwhile would keep the receipt locked for just as long.
   const hasWaited = performance.now() - known.firstAskedMs >= cardTiming.requestMs + cardTiming.appearanceMs;
   const hadItsChance = known.hasShown || wasGivenUp || hasWaited || Date.now() >= getAppearanceEndMs(attempt);
+  const nowMs = performance.now();
+  // While nobody could ask, without a network perhaps, the customer may have paid.
+  const wasInterrupted = !wasGivenUp && startedMs - known.lastSilentMs > cardTiming.silenceMs;
   if (attempt.status === "pending" || !mayBeOver) known.silentSinceMs = null;
-  else known.silentSinceMs ??= performance.now();
-  const isSilent = known.silentSinceMs !== null && performance.now() - known.silentSinceMs >= cardTiming.silenceMs;
+  else if (known.silentSinceMs === null || wasInterrupted) known.silentSinceMs = nowMs;
+  known.lastSilentMs = nowMs;
+  const isSilent = known.silentSinceMs !== null && nowMs - known.silentSinceMs >= cardTiming.silenceMs;
   if (isSilent && hadItsChance) {
     return { outcome: "unpaid", data: {}, isReaderAway: isReaderOffline(reader) };
   }

@@ -3,7 +3,7 @@ import { throwIfSuperseded } from "./card-errors";
 
 let end = new AbortController();
 let background = new AbortController();
-let lastEndMs = Date.now();
+let lastEndMs = performance.now();
 const running = new Set<Promise<unknown>>();
 
 type Step<Result> = (signal: AbortSignal) => Promise<Result>;
@@ -21,7 +21,7 @@ export function inReceiptTurn<Result>(
   background = new AbortController();
   const run = takeTurn(receiptId, signal, step);
   const rest = () => {
-    lastEndMs = Date.now();
+    lastEndMs = performance.now();
   };
   run.then(rest, rest);
   return run;
@@ -33,7 +33,7 @@ export function inBackgroundTurn<Result>(receiptId: string, step: Step<Result>):
 }
 
 /** Since the cashier's last payment; 0 while anything runs. One payment may follow another at once. */
-export const getRestMs = (): number => (running.size > 0 ? 0 : Date.now() - lastEndMs);
+export const getRestMs = (): number => (running.size > 0 ? 0 : performance.now() - lastEndMs);
 
 function takeTurn<Result>(receiptId: string, signal: AbortSignal | undefined, step: Step<Result>): Promise<Result> {
   const ended = AbortSignal.any(signal ? [signal, end.signal] : [end.signal]);

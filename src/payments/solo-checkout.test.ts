@@ -110,6 +110,24 @@ test("without an answer to the checkout, the payment is found by the till's own 
   expect(shop.cards.ledger).toHaveLength(1);
 });
 
+test("a customer who paid while the till was offline isn't charged again, though the service knows it a little later", async () => {
+  await shop.close();
+  shop = await openCardShop({ habits: { ...HASTY_READER, appears: [150, 150] }, hasCheckoutIds: false });
+  const receipt = openReceiptWith({});
+  const payment = checkoutReceipt(receipt);
+  const countLookups = () => shop.cards.requests.filter(({ path }) => path.includes("foreign_transaction_id")).length;
+  await vi.waitFor(() => expect(countLookups()).toBeGreaterThan(2));
+  shop.cards.setFaults({ drop: true });
+  await untilAsked();
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 600_000);
+  shop.cards.setMishaps({ hidesEndedForMs: 45 });
+  await tap();
+  await vi.waitFor(() => expect(shop.cards.ledger).toHaveLength(1), { interval: 1 });
+  shop.cards.setFaults({});
+  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+});
+
 test("a checkout that the service lost holds up neither the next payment nor the proof for longer than its minute", async () => {
   const receipt = openReceiptWith({});
   shop.cards.setFaults({ failStatus: 503, pathEnd: "/checkout", times: 1 });
