@@ -67,11 +67,13 @@ test("the mailed copy holds receipts, but no credential, goods or uploads, not e
   ]);
   live.execute("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES ('k', ?)", [Buffer.from("GEHEIM")]);
   live.execute("INSERT INTO receipts (id, created_at) VALUES ('R-1', '2026')");
+  live.execute("INSERT INTO reconciliations (created_at, unsent) VALUES ('2026', 'backups report')");
   const slim = await copies().exportSlimDatabase(1_000_000);
   expect(slim).toMatchObject({ fileName: "orvane-backup-slim.db", byteLength: slim.bytes.length });
   expect(Buffer.from(slim.bytes).includes("GEHEIM")).toBe(false);
   const copy = new Database(Buffer.from(slim.bytes));
   expect(copy.prepare("SELECT id FROM receipts").pluck().all()).toEqual(["R-1"]);
+  expect(copy.prepare("SELECT unsent FROM reconciliations").pluck().all()).toEqual([""]);
   expect(copy.prepare("SELECT value FROM settings WHERE key = 'lastChangedProduct'").pluck().get()).toBe("0");
   copy.close();
   expect(live.execute("SELECT * FROM products").rows.length).toBe(1);

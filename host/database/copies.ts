@@ -112,6 +112,8 @@ function strip(path: string): void {
     // A till that starts from this copy asks its server for all goods again.
     const setCursor = database.prepare("UPDATE settings SET value = ? WHERE key = ?");
     for (const [key, value] of Object.entries(NO_CURSORS)) setCursor.run(value, key);
+    // The copy is taken while a closing is being sent; a till that starts from it must not send that day once more.
+    database.exec("UPDATE reconciliations SET unsent = ''");
     // What was deleted stays readable in the file until it is written anew.
     database.exec("VACUUM");
   } finally {

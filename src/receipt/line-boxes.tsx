@@ -46,7 +46,7 @@ function ArticleItem({ label, value, style }: { label: string; value: string; st
   );
 }
 
-export function LineCalculation(props: Pick<ReceiptLine, "price" | "qty" | "rebatePct">) {
+export function LineCalculation(props: Pick<ReceiptLine, "price" | "qty" | "rebatePct" | "settlement">) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   const line = props as ReceiptLine;

@@ -69,6 +69,7 @@ function OpenLineEdit({ line, lines, onDismiss, onChange, onDelete }: OpenLineEd
           {...layout}
           onChange={change}
           priceSession={refusals}
+          settlement={line.settlement}
           showTaxRate
           fixedTaxRate={hasFixedTaxRate(line)}
           allowNegativeQty

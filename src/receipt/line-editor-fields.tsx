@@ -28,6 +28,8 @@ export interface ReceiptLineEditorFieldsProps extends ReceiptLineDraft {
   /** Shown while there is a name. */
   nameSupportingText?: string;
   articleInfo?: ArticleInfo;
+  /** Part of the line's total. */
+  settlement?: number;
   belowTotal?: ReactNode;
 }
 
@@ -113,7 +115,7 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
           decreaseDisabled={rebatePct <= 0}
           increaseDisabled={rebatePct >= 100}
         />
-        <LineCalculation price={price} qty={qty} rebatePct={rebatePct} />
+        <LineCalculation price={price} qty={qty} rebatePct={rebatePct} settlement={props.settlement} />
         {props.belowTotal}
       </View>
     </View>

@@ -45,6 +45,7 @@ test.each([
   ["1,000.50 €", "1000,50"],
   ["1.234.567", "1234567"],
   ["12,34", "12,34"],
+  ["0,125", "0,12"],
 ])("an amount pasted as %j: %s", (pasted, text) => {
   expect(enterCharacters(EMPTY_ENTRY, pasted).text).toBe(text);
 });

@@ -25,8 +25,8 @@ export function getEntryValue({ text }: PriceEntry): number {
 }
 
 export function enterCharacters(entry: PriceEntry, characters: string): PriceEntry {
-  // A pasted "1.000,50" is no single euro.
-  const ungrouped = characters.replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, "");
+  // A pasted "1.000,50" is no single euro, and "0,125" no hundreds of them.
+  const ungrouped = characters.replace(/(?<=(?<!\d)[1-9]\d{0,2}(?:[.,]\d{3})*)[.,](?=\d{3}(?!\d))/g, "");
   return [...ungrouped].reduce(enterCharacter, entry);
 }
 

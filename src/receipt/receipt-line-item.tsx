@@ -37,6 +37,7 @@ const DRAWN_FIELDS = [
   "qty",
   "price",
   "rebatePct",
+  "settlement",
   "productId",
   "imghash",
   "imageUri",

@@ -61,7 +61,11 @@ export function limitOf(limit: unknown, standard: number): number {
 
 function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: ReceiptPageQuery): Selection {
   if (terms.length > 0) {
-    const words = terms.map((term) => String(term).toLowerCase().replace(/[%_]/g, ""));
+    const words = terms.map((term) =>
+      String(term)
+        .replace(/[%_]/g, "")
+        .replace(/[ÄÖÜ]/g, (umlaut) => umlaut.toLowerCase()),
+    );
     const conditions = words.map((word) => {
       const lines = UMLAUTS.test(word) ? LINES_WITH_SMALL_UMLAUTS : "l.lines_json";
       return `(l.id LIKE ? OR ${linesMatch(lines)})`;

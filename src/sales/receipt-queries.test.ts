@@ -45,8 +45,8 @@ describe("receipt page", () => {
     expect(await search("%")).toEqual([tea.id, coffee.id]);
   });
 
-  test.each(["äpfel", "ÄPFEL", '1/2"', "c:\\"])("search finds %j", async (term) => {
-    const { id } = payCash(openReceiptWith({ name: 'Äpfel 1/2" C:\\' }));
+  test.each(["äpfel", "ÄPFEL", "CAFÉ", '1/2"', "c:\\"])("search finds %j", async (term) => {
+    const { id } = payCash(openReceiptWith({ name: 'Äpfel CAFÉ 1/2" C:\\' }));
     payCash(openReceiptWith({ name: "Apfel 1/2 C:" }));
     expect(await search(term)).toEqual([id]);
   });

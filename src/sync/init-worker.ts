@@ -51,7 +51,14 @@ import { CANCELLED, type PassResult, SyncWorker } from "./worker";
 
 export const INIT_POLL_MS = 15_000;
 
-const INIT_FIELDS: readonly (keyof SyncInitResponse)[] = ["companyUuid", "mandantId", "product_count"];
+const INIT_FIELDS: readonly (keyof SyncInitResponse)[] = [
+  "companyUuid",
+  "mandantId",
+  "product_count",
+  "category_count",
+  "customer_count",
+  "deletedEntity_count",
+];
 
 interface Trigger {
   kind: SyncChangeKind;
