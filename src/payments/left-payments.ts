@@ -1,5 +1,5 @@
 import { errorMessage } from "../platform/values";
-import { listReceipts } from "../sales/receipt-queries";
+import { listPendingReceiptIds } from "../sales/receipt-queries";
 import { createListenerSet } from "../storage/listeners";
 import { isSumUpConfigured } from "../storage/settings/sumup";
 import { hasMessageKey, isSuperseded } from "./card-errors";
@@ -33,9 +33,6 @@ export function stopSettlingLeftPayments(): void {
   clearInterval(timer);
 }
 
-/** Receipts whose card payment nobody knows the end of. */
-const listUncertain = () => listReceipts({ status: "pending" }).map(({ id }) => id);
-
 /** So soon after its last step, the payment usually comes to an end by itself. */
 function isFresh(receiptId: string): boolean {
   const changedAtMs = Date.parse(getSumUpTransactionForReceipt(receiptId)?.updatedAt ?? "");
@@ -43,11 +40,11 @@ function isFresh(receiptId: string): boolean {
 }
 
 /** Without its account, its end could no longer be asked for. An old one must not tie the shop to an account for ever. */
-export const findFreshPayment = (): string | undefined => listUncertain().find(isFresh);
+export const findFreshPayment = (): string | undefined => listPendingReceiptIds().find(isFresh);
 
 async function settleLeftPayments(): Promise<void> {
   if (getRestMs() < cardTiming.pollMs || !isSumUpConfigured()) return;
-  const left = listUncertain();
+  const left = listPendingReceiptIds();
   if (left.length === 0) return;
   const sinceMs = performance.now() - roundStartMs;
   // What couldn't be settled by now waits for the card service, or for a person. Its silence only counts when it is

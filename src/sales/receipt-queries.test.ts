@@ -94,18 +94,19 @@ test("what runs with every sale never reads through all receipts", () => {
   }
 });
 
-test("neither a page of the history nor an order's receipt costs a walk through all receipts", async () => {
+test("neither a page of the history, an order's receipt nor the look for pending payments costs a walk through all receipts", async () => {
   const { id } = payCash(openReceiptWith({}));
   const execute = vi.spyOn(getDatabase(), "execute");
   const executeAsync = vi.spyOn(getDatabase(), "executeAsync");
   queries.findReceiptForOrder({ externalOrderNumber: "A-1", orderNumber: id });
+  queries.listPendingReceiptIds();
   const [after] = (await queries.queryReceiptsPage()).items;
   for (const query of [{}, { reconciliationId: 1 }, { terms: ["tee"] }]) {
     await queries.queryReceiptsPage({ ...query, after });
   }
   const statements = [...execute.mock.calls, ...executeAsync.mock.calls];
   vi.restoreAllMocks();
-  expect(statements).toHaveLength(6);
+  expect(statements).toHaveLength(7);
   for (const [sql, params] of statements) {
     const plan = getDatabase().execute(`EXPLAIN QUERY PLAN ${sql}`, params).rows._array;
     const steps = plan.map(({ detail }) => String(detail));

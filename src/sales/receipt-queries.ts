@@ -82,6 +82,14 @@ export function listParkedReceipts({ limit }: ListOptions = {}): Receipt[] {
   ]);
 }
 
+/** Newest first. Asked for every few seconds: by its index, and without reading the lines. */
+export function listPendingReceiptIds(): string[] {
+  const { rows } = initDatabase().execute(
+    "SELECT id FROM receipts WHERE status IN ('parked', 'pending') AND status = 'pending' ORDER BY created_at DESC",
+  );
+  return rows._array.map(({ id }) => String(id));
+}
+
 export function listReceiptsSinceLastReconciliation({ limit }: ListOptions = {}): Receipt[] {
   return selectReceipts(`WHERE ${OPEN_PERIOD} ORDER BY ${CLOSED_OR_CREATED} DESC LIMIT ?`, [limitOf(limit, 200)]);
 }
