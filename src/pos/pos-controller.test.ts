@@ -15,12 +15,18 @@ vi.mock("../customer-display/service", async (importOriginal) => ({
 }));
 
 let pos: PosController;
+let navigate: Record<string, () => void>;
 
 beforeEach(() => {
   vi.stubGlobal("window", { addEventListener() {}, removeEventListener() {} });
   resetTill();
   pos = new PosController();
-  const navigation = { addListener: () => () => {}, isFocused: () => true };
+  navigate = {};
+  const addListener = (event: string, listener: () => void) => {
+    navigate[event] = listener;
+    return () => {};
+  };
+  const navigation = { addListener, isFocused: () => true };
   const stop = pos.start({ navigation, onBodyApi: () => {}, onPaymentActiveChange: () => {} });
   return () => {
     stop();
@@ -67,6 +73,25 @@ test("a receipt found by search closes back to the search, and what begins there
   receipts.startReturn(sold);
   expect(state.get().activeReceipt?.returnOf).toBe(sold.id);
   expect(isCatalogFogged(state.get())).toBe(false);
+});
+
+test("the last receipt is the last one paid, on whichever screen and whatever the clock says", () => {
+  const { state, receipts } = pos;
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+  receipts.takeUpdated(payCash(openReceiptWith({})));
+  vi.useRealTimers();
+  const sold = payCash(openReceiptWith({}));
+  receipts.takeUpdated(sold);
+  navigate.blur!();
+  navigate.focus!();
+  expect(state.get().lastReceiptId).toBe(sold.id);
+
+  navigate.blur!();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 7_200_000 });
+  const signedInSettings = payCash(openReceiptWith({}));
+  vi.useRealTimers();
+  navigate.focus!();
+  expect(state.get().lastReceiptId).toBe(signedInSettings.id);
 });
 
 test("the history of day closings leads back step by step to the receipts it was opened from", () => {

@@ -42,6 +42,8 @@ export class PosController {
   private readonly display = new CustomerDisplayPublishing(this.state, this.checkout, this.panels.close);
   /** Their TSE transaction has started, which the screen does not show yet. */
   private readonly startedReceiptIds = new Set<string>();
+  /** When the screen was left. */
+  private latestByClock = "";
 
   /** The answer ends it. */
   start({ navigation, onBodyApi, onPaymentActiveChange }: PosHost): () => void {
@@ -71,7 +73,10 @@ export class PosController {
         this.refresh();
         keys.attach();
       }),
-      navigation.addListener("blur", keys.detach),
+      navigation.addListener("blur", () => {
+        this.latestByClock = countReceipts().lastReceiptId;
+        keys.detach();
+      }),
       onUiRefresh(() => this.restore()),
       onLeftPaymentSettled(this.receipts.takeSettled),
       onReceiptTseDataChange(({ startedIds }) => {
@@ -116,10 +121,13 @@ export class PosController {
   /** Back from another screen: everything stays open, the receipt is shown as it is stored by now. */
   private refresh(): void {
     const { activeReceipt, lastReceiptId } = this.state.get();
+    const counts = countReceipts();
+    // The clock may have been set back since an earlier sale; what was paid on the other screen is newer in any case.
+    const isKnown = lastReceiptId && counts.lastReceiptId === this.latestByClock;
     this.state.set({
       activeReceipt: activeReceipt ? getReceipt(activeReceipt.id) : loadOpenReceipt(),
-      ...countReceipts(),
-      ...(lastReceiptId && { lastReceiptId }),
+      ...counts,
+      ...(isKnown && { lastReceiptId }),
     });
   }
 
