@@ -101,13 +101,24 @@ test(
         await cashier.press("panel-receipt-detail-close");
       }
     };
+    /** The worst moment comes every day: the TSE has signed, and the till doesn't know it. */
+    const signUnheard = async () => {
+      const { openTransactions } = shop.tse.unit;
+      await expect.poll(() => openTransactions.size).toBe(1);
+      shop.tse.setMishap("silent-after-signing");
+      await cashier.press("dialog-cash-checkout-complete");
+      await expect.poll(() => openTransactions.size).toBe(0);
+    };
     for (let kill = 0; kill < KILLS; kill++) {
       for (let sale = 0; sale < SALES_BETWEEN_KILLS; sale++) await sell();
       await cashier.scan(pick(GOODS).barcode);
       await cashier.press("receipt-action-cash");
-      await cashier.press("dialog-cash-checkout-complete");
-      await cashier.page.waitForTimeout(Math.random() * LATEST_KILL_MS);
-      cashier = new Cashier((await shop.restart()).page);
+      if (kill === 0) await signUnheard();
+      else {
+        await cashier.press("dialog-cash-checkout-complete");
+        await cashier.page.waitForTimeout(Math.random() * LATEST_KILL_MS);
+      }
+      cashier = new Cashier((await shop.restart(() => shop.tse.setMishap("none"))).page);
     }
     await sell();
 

@@ -126,6 +126,24 @@ describe("scanner", () => {
   });
 });
 
+test("who closes the window while the TSE signs is asked first, and afterwards no more", async () => {
+  const { page } = cashier;
+  const isLeft = async () => {
+    const asked = page.waitForEvent("dialog").then((dialog) => dialog.dismiss());
+    const closed = page.waitForEvent("close");
+    void page.close({ runBeforeUnload: true });
+    return Promise.race([asked.then(() => false), closed.then(() => true)]);
+  };
+  await cashier.tapGoods(ROLL);
+  await expect.poll(() => cashier.page.getByText("Warten auf TSE…").count()).toBe(0);
+  shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+  await cashier.press("receipt-action-cash");
+  await cashier.press("dialog-cash-checkout-complete");
+  expect(await isLeft()).toBe(false);
+  await cashier.get("panel-receipt-detail").getByText("Summe 0,45 €").waitFor();
+  expect(await isLeft()).toBe(true);
+});
+
 test("who double-clicks presses nothing that the first click has brought there", async () => {
   const [category] = GOODS.find(({ name }) => name === "Baguette")!.path;
   const coffee = GOODS.find(({ name }) => name === "Kaffee zum Mitnehmen")!;

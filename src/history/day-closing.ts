@@ -3,6 +3,7 @@ import { sendReconciliationEmail } from "../backup/mail/closing-mail";
 import { t } from "../i18n";
 import { describeFailure } from "../i18n/failure-text";
 import { requestUiRefresh } from "../i18n/ui-refresh";
+import { keepWindowDuring } from "../platform/keep-window";
 import { toRecord } from "../platform/values";
 import {
   buildReconciliationRenderRequest,
@@ -26,7 +27,6 @@ import {
 import type { OpenPeriodMetrics, Reconciliation } from "../sales/types";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 import { StateHolder } from "../storage/state-holder";
-import { keepWindowDuring } from "./keep-window";
 
 const REREAD_MS = 60_000;
 /** After a power cut, router and TSE take longer to start than the till. */

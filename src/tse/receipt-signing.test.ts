@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { encodeElement } from "../../peers/tse/der";
 import { verifyQrText } from "../../peers/tse/verify-qr-text";
 import { checkoutCashActiveReceipt } from "../sales/checkout";
-import { finalizeReceipt, updateOpenReceiptContent } from "../sales/receipt-lifecycle";
+import { cancelReceipt, finalizeReceipt, updateOpenReceiptContent } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
@@ -161,6 +161,27 @@ describe.each([
     await restartReceiptTseFinish(receipt.id);
     expect(getReceipt(receipt.id)?.tseError).toBeNull();
     expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+  });
+
+  test("a receipt changed or cancelled after the power failed while the TSE signed it is signed anew", async () => {
+    const payChanged = (receipt: Receipt) => {
+      const lines = receipt.lines.map((line) => ({ ...line, price: 99 }));
+      return sell(updateOpenReceiptContent({ ...receipt, total: 99, lines }));
+    };
+    const cancel = (receipt: Receipt) => {
+      cancelReceipt({ ...receipt, completedAt: new Date().toISOString() });
+      return finishReceiptTseTransaction(receipt);
+    };
+    for (const [goOn, signed] of [[payChanged, "^99.00:Bar"] as const, [cancel, "^0.00:Bar"] as const]) {
+      const receipt = await openSignableReceipt();
+      tse.setMishap("drop-after-signing");
+      await expect(finishReceiptTseTransaction(receipt)).rejects.toThrow();
+      tse.setMishap("none");
+      await goOn(receipt);
+      expect(qrTextOf(receipt.id)).toContain(signed);
+      expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+    }
+    expect(countFinishes(tse.signing)).toBe(4);
   });
 
   test("a receipt left open between signature and payment is signed again only if it has changed", async () => {

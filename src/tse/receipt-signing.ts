@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { keepWindowDuring } from "../platform/keep-window";
 import { errorMessage, toText } from "../platform/values";
 import { paymentOf } from "../sales/period-metrics";
 import {
@@ -82,9 +83,9 @@ onDatabaseReplaced(() => {
 /** Receipt numbers begin anew in a new database: an answer for the old one would land on another sale. */
 export async function forThisDatabase<Answer>(request: Promise<Answer>): Promise<Answer> {
   const askedFrom = databaseCount;
-  const answer = await request;
+  await Promise.allSettled([request]);
   if (databaseCount !== askedFrom) throw new Error("The database was replaced while the TSE was at work");
-  return answer;
+  return request;
 }
 
 /** `isRepeated`: an earlier start may have reached the TSE and only its answer was lost. */
@@ -168,29 +169,51 @@ async function finishInTurn(
     // The other TSE may have signed it already.
     throw new Error(`This TSE has no open transaction for receipt ${id}: it was started on another one`);
   }
-  if (tseFinish || isElsewhere) {
-    // Signed, but never completed, and changed since, or left behind on another TSE: the sale needs a new signature.
-    clearReceiptTseData(id);
-    await startInTurn(id, false);
-    stored = getReceiptTseContext(id);
-    if (!stored?.transactionNumber) return skip(step, `receipt ${id} has no stored TSE transactionNumber`);
+  // Signed, but never completed, and changed since, or left behind on another TSE: the sale needs a new signature.
+  if (tseFinish || isElsewhere) stored = await startAnew(id);
+  try {
+    await signInTransaction(stored, paymentClass, isLate);
+  } catch (error) {
+    // The same, but the till never heard of that signature: the power failed while the TSE was signing.
+    const isChangedSince = stored.receipt.tseContext && !isSignatureValid(stored.receipt, paymentClass);
+    if (!isChangedSince || !isTseNotOpenTransactionError(error)) throw error;
+    await signInTransaction(await startAnew(id), paymentClass, isLate);
   }
-  const { receipt, transactionNumber, tseStart } = stored;
+  return true;
+}
+
+type StoredContext = NonNullable<ReturnType<typeof getReceiptTseContext>>;
+
+async function startAnew(id: string): Promise<StoredContext> {
+  clearReceiptTseData(id);
+  await startInTurn(id, false);
+  const stored = getReceiptTseContext(id);
+  if (!stored) throw tseFinishFailed();
+  return stored;
+}
+
+async function signInTransaction(
+  { receipt, transactionNumber, tseStart }: StoredContext,
+  paymentClass: PaymentClass,
+  isLate: () => boolean,
+): Promise<void> {
+  const { id } = receipt;
   console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
   const processData = buildReceiptProcessData(receipt, paymentClass);
   console.log("[TSE] Finish processData:", processData);
   const context = buildReceiptTseContext(processData);
   // A disk that is full must say so before the TSE signs a sale that can't be stored.
   saveReceiptTseContext(id, context);
-  const finish = await forThisDatabase(getActiveTse().finish(toText(transactionNumber), { processData }));
+  const request = getActiveTse().finish(toText(transactionNumber), { processData });
+  // A signature whose answer finds no page can't be fetched later.
+  const finish = await forThisDatabase(keepWindowDuring(request));
   forgetRefusal(id);
   if (isLate()) withLateBackup(id, () => saveReceiptTseFinish(id, finish, context));
   else {
-    sendReceiptTseFinish(id, finish, context).catch((error) =>
+    keepWindowDuring(sendReceiptTseFinish(id, finish, context)).catch((error) =>
       console.error(`[TSE] Signature of ${id} not stored:`, errorMessage(error)),
     );
   }
-  return true;
 }
 
 function skip(step: string, reason: string): false {
