@@ -39,8 +39,26 @@ test("the shop's data survive a reload, and a change of language redraws the pag
   await page.getByLabel("Anzahl Stellen").fill("999999999");
   await page.getByText("B 0").waitFor();
   await page.getByLabel("Anzahl Stellen").fill("3");
+  await page.getByLabel("Währung").fill("Taler");
   await press("base-info-save");
-  await expect.poll(() => page.getByLabel("Firma").inputValue()).toBe("Bäckerei Sonnental");
+  await message("Die Währung hat drei Buchstaben, zum Beispiel EUR.");
+  await page.getByLabel("Währung").fill(" euro");
+
+  // Whoever leaves without saving is asked, whichever way they go.
+  for (const leave of [
+    () => press("settings-section-tse"),
+    () => press("settings-back"),
+    () => page.keyboard.press("Escape"),
+  ]) {
+    await leave();
+    await press("unsaved-stay");
+  }
+  await press("base-info-save");
+  await message("Gespeichert");
+  expect([await page.getByLabel("Firma").inputValue(), await page.getByLabel("Währung").inputValue()]).toEqual([
+    "Bäckerei Sonnental",
+    "EUR",
+  ]);
 
   await page.getByLabel("Ort", { exact: true }).fill("Freiburg");
   await press("language-en");

@@ -41,7 +41,7 @@ afterAll(() => cloud?.close());
 
 const press = (testId: string) => page.getByTestId(testId).click();
 const pressButton = (name: string) => page.getByRole("button", { name, exact: true }).click();
-const fill = (label: string, text: string) => page.getByLabel(label, { exact: true }).fill(text);
+const fill = (label: string, text: string) => page.getByRole("textbox", { name: label, exact: true }).fill(text);
 const message = (text: string | RegExp) => page.getByText(text, { exact: true }).first().waitFor();
 
 const PINS = { puk: "123456", adminPin: "11111", timeAdminPin: "22222" };
@@ -96,7 +96,7 @@ test("a cloud TSE is bound, read, used for a free text and an open transaction, 
   await message("TSE-Server-Host ist erforderlich");
   await fill("TSE-Server-Host", ` ${hostname} `);
   await pressButton("Speichern & verbinden");
-  await message("Cash register id or PIN is wrong");
+  await page.getByText("Die Cloud-TSE lehnt die Anmeldung ab").waitFor();
   await fill("EAS-Code (Bind-PIN)", cloud.bindPin);
   await pressButton("Speichern & verbinden");
   await message("•".repeat(cloud.bindPin.length));

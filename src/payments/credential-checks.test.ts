@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import * as checks from "./credential-checks";
 
-const CERT = "-----BEGIN CERTIFICATE-----\nMII\n-----END CERTIFICATE-----";
-const KEY = "-----BEGIN RSA PRIVATE KEY-----\nMII\n-----END RSA PRIVATE KEY-----";
+const CERT = "-----BEGIN CERTIFICATE-----\nMAA=\n-----END CERTIFICATE-----";
+const KEY = "-----BEGIN RSA PRIVATE KEY-----\nMAA=\n-----END RSA PRIVATE KEY-----";
 const ENDPOINT = "a1-ats.iot.eu-central-1.amazonaws.com";
 
 test.each<[check: (value: unknown) => boolean, valid: string[], invalid: string[]]>([
@@ -31,4 +31,5 @@ test("the broker's four texts come together or not at all, each in its place", (
     ok: false,
   });
   expect(checks.validateSumUpIotFields({ ...all, iotKey: CERT }).keyOk).toBe(false);
+  expect(checks.validateSumUpIotFields({ ...all, iotCert: CERT.replace("MAA=", "MII") }).certOk).toBe(false);
 });

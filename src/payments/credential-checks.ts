@@ -1,5 +1,6 @@
 import { t } from "../i18n";
 import { toText, trimmedText } from "../platform/values";
+import { isWholePem } from "../storage/pem";
 import type { SumUpReader } from "./readers";
 
 const API_KEY_PREFIX = "sup_sk_";
@@ -28,7 +29,7 @@ export function isValidSumUpIotPem(value: unknown, kind: "key" | "cert" | "ca"):
   const text = trimmedText(value);
   if (text === "") return true;
   const marks = kind === "key" ? ["BEGIN", "PRIVATE KEY", "END"] : ["BEGIN CERTIFICATE", "END CERTIFICATE"];
-  return marks.every((mark) => text.includes(mark));
+  return marks.every((mark) => text.includes(mark)) && isWholePem(text);
 }
 
 export interface IotTexts {

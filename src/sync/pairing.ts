@@ -1,5 +1,6 @@
 import { t } from "../i18n";
 import { errorMessage, toRecord, toText } from "../platform/values";
+import { isWholePem, repairPem } from "../storage/pem";
 import { type HttpsJsonResult, httpsGetJson } from "./https";
 import { buildBaseUrl } from "./server-api";
 
@@ -26,7 +27,7 @@ export function isValidSyncPin(text: string | null | undefined): boolean {
 
 /** None is fine: then the system's own authorities decide. */
 export function isAcceptableCertificate(text: string): boolean {
-  return text.trim() === "" || ["BEGIN", "END"].every((mark) => text.includes(`-----${mark} CERTIFICATE-----`));
+  return text.trim() === "" || (text.includes("-----BEGIN CERTIFICATE-----") && isWholePem(text));
 }
 
 /** Exchanges the code that the server shows for a token. Failures have a message for the user. */
@@ -41,10 +42,12 @@ export async function pairWithSyncServer(
   if (!isAcceptableCertificate(synccert)) throw new Error(t("sync.certificateMustBePem"));
   const name = request.name?.trim() || DEFAULT_CLIENT_NAME;
   const query = `authCode=${syncpin}&name=${encodeURIComponent(name)}`;
-  const result = await httpsGetJson(`${buildBaseUrl(host, port)}/api/v1/client?${query}`, synccert.trim()).catch(
+  const result = await httpsGetJson(`${buildBaseUrl(host, port)}/api/v1/client?${query}`, repairPem(synccert)).catch(
     (error) => {
       // The cause alone is in English and tells a shopkeeper little.
-      throw new Error(`${t("sync.couldNotReach", { host, port })}\n${errorMessage(error)}`);
+      const cause = errorMessage(error);
+      const key = cause.startsWith("TLS handshake") ? "sync.certificateRefused" : "sync.couldNotReach";
+      throw new Error(`${t(key, { host, port })}\n${cause}`);
     },
   );
   if (!result.ok) throw describeRefusal(result);

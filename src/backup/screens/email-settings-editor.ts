@@ -73,7 +73,7 @@ export class EmailSettingsEditor extends FormEditor<EmailEntryName, EmailEditorS
   readonly onSave = (): Promise<void> =>
     this.act("saving", "email.saveFailed", async () => {
       this.saveChanges();
-      return "";
+      return t("common.saved");
     });
 
   /** Both tests send with what stands in the fields. */

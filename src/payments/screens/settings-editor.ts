@@ -1,6 +1,7 @@
 import { t } from "../../i18n";
 import { errorMessage, trimmedText } from "../../platform/values";
 import { FormEditor, type FormState } from "../../shell/widgets/form-state";
+import { repairPem } from "../../storage/pem";
 import {
   clearSumUpSettings,
   DEFAULT_SUMUP_CARD_VARIANT,
@@ -37,6 +38,7 @@ import { isUnsettled } from "../settlement";
 import { listPendingSumUpTransactionsForReader } from "../transaction-store";
 
 export const IOT_ENTRIES = ["iotEndpoint", "iotCert", "iotKey", "iotCa"] as const;
+const PEM_ENTRIES: readonly string[] = ["iotCert", "iotKey", "iotCa"];
 const STORED_ENTRIES = ["merchantCode", "apiKey", "webhook", ...IOT_ENTRIES] as const;
 
 type StoredEntryName = (typeof STORED_ENTRIES)[number];
@@ -68,8 +70,15 @@ const readStored = () => {
   return Object.fromEntries(STORED_ENTRIES.map((name) => [name, settings[name]])) as Record<StoredEntryName, string>;
 };
 
-/** What can't be part of a code is dropped while it is typed. */
+/** What can't be part of a code is dropped first: a limit of the field itself would cut off a code copied with a blank. */
 const CODE_LENGTHS: { [Name in SumUpEntryName]?: number } = { merchantCode: 8, pairingCode: 9 };
+
+/** By the HTTP status with which the service answers to an account. */
+const REFUSALS: Record<number, string> = {
+  401: "sumup.apiKeyRefused",
+  403: "sumup.apiKeyRefused",
+  404: "sumup.merchantUnknown",
+};
 
 export function isSoloConnected({ storedVariant, saved }: SumUpEditorState): boolean {
   return storedVariant === "solo" && Boolean(saved.merchantCode.trim() && saved.apiKey.trim());
@@ -155,7 +164,8 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
 
   private trimmed<Name extends SumUpEntryName>(names: readonly Name[]): Record<Name, string> {
     const { entries } = this.getState();
-    return Object.fromEntries(names.map((name) => [name, entries[name].trim()])) as Record<Name, string>;
+    const clean = (name: Name) => (PEM_ENTRIES.includes(name) ? repairPem(entries[name]) : entries[name].trim());
+    return Object.fromEntries(names.map((name) => [name, clean(name)])) as Record<Name, string>;
   }
 
   private iotErrors() {
@@ -198,7 +208,9 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
       (error) => {
         const { status = null, body = null } = error instanceof SumUpHttpError ? error : {};
         sumupWarn("[SumUp] connect/save failed", { variant: "solo", message: errorMessage(error), status, body });
-        this.setState({ saveError: errorMessage(error, t("sumup.connectFailed", "Failed to connect SumUp account")) });
+        const text = errorMessage(error, t("sumup.connectFailed", "Failed to connect SumUp account"));
+        const explanation = REFUSALS[status ?? 0];
+        this.setState({ saveError: explanation ? `${t(explanation)}\n${text}` : text });
       },
     );
   };
@@ -284,7 +296,11 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
         });
         restartSumUpService();
       },
-      this.tellFailure("sumup.addReaderFailed", "Failed to add reader"),
+      (error) => {
+        if (error instanceof SumUpHttpError && error.status === 404)
+          this.check({ pairingCode: "sumup.pairingCodeUnknown" });
+        else this.tellFailure("sumup.addReaderFailed", "Failed to add reader")(error);
+      },
     );
   };
 

@@ -2,6 +2,7 @@ import { use } from "react";
 import { StyleSheet, type TextInputProps, type TextStyle, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
+import { SecretInput } from "../../shell/widgets/secret-input";
 import type { SumUpEditorState, SumUpEntryName, SumUpSettingsEditor } from "./settings-editor";
 
 const TEXT: TextInputProps = { autoCapitalize: "none", autoCorrect: false };
@@ -11,14 +12,14 @@ const PEM: TextInputProps = { ...TEXT, multiline: true, numberOfLines: 4 };
 const MASKED = { WebkitTextSecurity: "disc" } as TextStyle;
 
 const ENTRIES: Record<SumUpEntryName, { input: TextInputProps; hint?: string; style?: TextStyle }> = {
-  merchantCode: { input: { ...CODE, maxLength: 8 }, hint: "sumup.merchantCodeHint" },
-  apiKey: { input: { ...TEXT, secureTextEntry: true }, hint: "sumup.apiKeyHint" },
+  merchantCode: { input: CODE, hint: "sumup.merchantCodeHint" },
+  apiKey: { input: TEXT, hint: "sumup.apiKeyHint" },
   webhook: { input: { ...TEXT, keyboardType: "url" }, hint: "sumup.webhookHint" },
   iotEndpoint: { input: TEXT, hint: "sumup.iotEndpointHint" },
   iotCert: { input: PEM, hint: "sumup.iotCertHint" },
   iotKey: { input: PEM, hint: "sumup.iotKeyHint", style: MASKED },
   iotCa: { input: PEM, hint: "sumup.iotCaHint" },
-  pairingCode: { input: { ...CODE, maxLength: 9 }, hint: "sumup.pairingCodeHint" },
+  pairingCode: { input: CODE, hint: "sumup.pairingCodeHint" },
   readerName: { input: { autoCapitalize: "sentences", autoCorrect: false, maxLength: 500 } },
 };
 
@@ -31,9 +32,10 @@ export function SumUpEntry({ name, editor, state }: SumUpSectionProps & { name: 
   const { t } = use(LocaleContext);
   const { input, hint, style } = ENTRIES[name];
   const error = state.entryErrors[name];
+  const Input = name === "apiKey" ? SecretInput : AppTextInput;
   return (
     <View style={styles.entry}>
-      <AppTextInput
+      <Input
         {...input}
         label={t(`sumup.${name}`)}
         value={state.entries[name]}

@@ -1,7 +1,7 @@
 import { use, useEffect, useRef } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppTextInput } from "../../shell/widgets/app-text-input";
+import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
 import { ChoiceButtons } from "../../shell/widgets/choice-buttons";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
@@ -35,6 +35,7 @@ export function PrinterEditorCard({ editor, state }: PrintersProps) {
         label={t("printer.printerName")}
         value={state.entries.name}
         onChangeText={(text) => editor.changeEntry("name", text)}
+        dirty={isSettingsFieldDirty(state.entries.name, state.saved.name)}
         supportingText={t("printer.printerNameHint")}
         disableAutofill
       />
@@ -83,6 +84,7 @@ function AddressInput({
         label={t(`printer.${name}`)}
         value={state.entries[name]}
         onChangeText={(text) => editor.changeEntry(name, text)}
+        dirty={isSettingsFieldDirty(state.entries[name], state.saved[name])}
         error={Boolean(error)}
         supportingText={error || hint}
         disableAutofill

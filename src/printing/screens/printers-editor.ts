@@ -40,6 +40,8 @@ const EMPTY_DRAFT = {
   printSpeed: DEFAULT_EPSON_PRINT_SPEED,
   printDensity: DEFAULT_EPSON_PRINT_DENSITY,
   entries: EMPTY_ENTRIES,
+  /** What the fields held when the editor opened. */
+  saved: EMPTY_ENTRIES,
   entryErrors: {},
 };
 
@@ -94,7 +96,6 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
     super({
       ...readStored(),
       ...EMPTY_DRAFT,
-      saved: EMPTY_ENTRIES,
       snackbar: "",
       scanningBle: false,
       bleDevices: undefined,
@@ -133,13 +134,15 @@ export class PrintersEditor extends FormEditor<EntryName, PrintersState> {
 
   readonly onEditPrinter = (printer: EpsonPrinterConfig): void => {
     const { transport, name, ip, bleTarget, usbTarget, bleName, printSpeed, printDensity } = printer;
+    const entries = { name, ip, bleTarget, usbTarget: usbTarget || ANY_USB };
     this.setState({
       editingId: printer.id,
       transport: transport === "showroom" ? "network" : transport,
       deviceName: bleName,
       printSpeed,
       printDensity,
-      entries: { name, ip, bleTarget, usbTarget: usbTarget || ANY_USB },
+      entries,
+      saved: entries,
       entryErrors: {},
     });
     if (transport === "usb" && isEpsonBleAvailable()) void this.onScanUsb();

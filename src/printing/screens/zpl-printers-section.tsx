@@ -1,7 +1,7 @@
 import { use, useEffect } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppTextInput } from "../../shell/widgets/app-text-input";
+import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
 import { ChoiceButtons } from "../../shell/widgets/choice-buttons";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
@@ -188,6 +188,7 @@ function ZplEntry({ editor, state, name, hint, ...input }: ZplEntryProps) {
         label={t(label)}
         value={state.entries[name]}
         onChangeText={(text) => editor.changeEntry(name, text)}
+        dirty={isSettingsFieldDirty(state.entries[name], state.saved[name])}
         error={Boolean(error)}
         supportingText={error || (hint && t(hint))}
         disableAutofill

@@ -8,6 +8,7 @@ import { AppTextInput, isSettingsFieldDirty } from "../widgets/app-text-input";
 import { FormHeading } from "../widgets/form-heading";
 import { Button, Text, useAppTheme } from "../widgets/kit";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
+import { useMessage } from "../widgets/use-message";
 import { BaseInfoLanguage } from "./base-info-language";
 
 const SHOP_FIELDS = ["company", "locationName", "address", "zip", "city", "currency", "revenueTaxId"] as const;
@@ -25,11 +26,17 @@ function readFields(): Record<Field, string> {
   return fields;
 }
 
+/** Receipts, the card service and the TSE know currencies by their codes only. */
+function toCurrencyCode(text: string): string {
+  const code = text.trim().toUpperCase();
+  return ["€", "EURO"].includes(code) ? "EUR" : code;
+}
+
 /** Blanks around the shop's texts are slips; in a prefix they are part of the number. */
 function toStoredFields(fields: Record<Field, string>): Record<Field, string> {
   const stored = { ...fields, receiptNumberLength: String(parseReceiptNumberLength(fields.receiptNumberLength)) };
   for (const name of SHOP_FIELDS) stored[name] = stored[name].trim();
-  return stored;
+  return { ...stored, currency: toCurrencyCode(fields.currency) };
 }
 
 function previewNextReceiptId({ receiptPrefix, receiptNumberLength }: Record<Field, string>): string {
@@ -58,14 +65,20 @@ export function BaseInfoSettingsForm() {
   const [saved, setSaved] = useState(readFields);
   const [fields, setFields] = useState(saved);
   const [error, setError] = useState("");
+  const [showMessage, snackbar] = useMessage();
 
   const save = () => {
+    const stored = toStoredFields(fields);
+    if (!/^([A-Z]{3})?$/.test(stored.currency)) {
+      setError(t("baseInfo.currencyError"));
+      return;
+    }
     try {
-      const stored = toStoredFields(fields);
       saveBaseInfoSettings(stored);
       setFields(stored);
       setSaved(stored);
       setError("");
+      showMessage(t("common.saved"));
     } catch (failure) {
       setError(errorMessage(failure, t("baseInfo.saveFailed")));
     }
@@ -103,6 +116,7 @@ export function BaseInfoSettingsForm() {
       <Button mode="contained" onPress={save} testID="base-info-save">
         {t("common.save")}
       </Button>
+      {snackbar}
     </SettingsFormScroll>
   );
 }

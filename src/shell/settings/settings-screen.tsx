@@ -20,6 +20,7 @@ import { AdminSettingsForm } from "./admin-form";
 import { BaseInfoSettingsForm } from "./base-info-form";
 import { SettingsDrawer } from "./settings-drawer";
 import { UiSettingsForm } from "./ui-form";
+import { useLeaveGuard } from "./use-leave-guard";
 
 const FORMS: Record<SettingsSectionId, ComponentType<CustomerDisplaySettingsFormProps>> = {
   baseinfo: BaseInfoSettingsForm,
@@ -44,6 +45,7 @@ export function SettingsScreen({ navigation, route }: ScreenProps) {
   const [isMenuOpen, setIsMenuOpen] = useState(requested === "");
   const isNarrow = useStackedLayout();
   const [wasNarrow, setWasNarrow] = useState(isNarrow);
+  const [tryToLeave, leaveQuestion] = useLeaveGuard(navigation);
 
   const select = (id: string) => {
     setSectionId(id);
@@ -66,12 +68,16 @@ export function SettingsScreen({ navigation, route }: ScreenProps) {
     if (isFormAlone) setIsMenuOpen(true);
     else navigation.goBack();
   };
+  const switchTo = (id: string) => {
+    if (id === section?.id) select(id);
+    else tryToLeave(() => select(id));
+  };
 
   return (
     <View style={[styles.screen, { backgroundColor: colors.background }]} testID="settings-screen">
       <ScreenBar
         title={t(isFormAlone && section ? section.labelKey : "settings.title")}
-        onBack={goBack}
+        onBack={() => tryToLeave(goBack)}
         backTestID="settings-back"
       />
       <View style={styles.body}>
@@ -79,7 +85,7 @@ export function SettingsScreen({ navigation, route }: ScreenProps) {
           <View style={isNarrow ? styles.fill : [styles.drawer, { borderRightColor: colors.outlineVariant }]}>
             <SettingsDrawer
               activeSection={sectionId}
-              onSelect={select}
+              onSelect={switchTo}
               showHeading={!isNarrow}
               highlightActive={!isNarrow}
             />
@@ -87,10 +93,11 @@ export function SettingsScreen({ navigation, route }: ScreenProps) {
         )}
         {!isMenuAlone && (
           <View role="main" style={styles.fill}>
-            <Form key={section?.id} onSelectSection={select} />
+            <Form key={section?.id} onSelectSection={switchTo} />
           </View>
         )}
       </View>
+      {leaveQuestion}
     </View>
   );
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, type Ref, useId } from "react";
 import { type StyleProp, StyleSheet, TextInput, type TextInputProps, type TextStyle, View } from "react-native";
 import { Text, type ThemeColors, useAppTheme } from "./kit";
+import { useUnsavedEntry } from "./unsaved-entries";
 
 export interface AppTextInputProps extends Omit<TextInputProps, "editable" | "style"> {
   ref?: Ref<TextInput>;
@@ -29,6 +30,7 @@ export function AppTextInput(props: AppTextInputProps) {
   const { colors, fonts } = useAppTheme();
   const supportingId = useId();
   const look = getLook(colors, props);
+  useUnsavedEntry(Boolean(dirty && !disabled));
   return (
     <View style={[styles.column, disabled && styles.disabled]}>
       <View>

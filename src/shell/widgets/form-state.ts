@@ -70,3 +70,8 @@ export class FormEditor<Name extends string, State extends FormState<Name>> exte
 export function isValidPort(text: string): boolean {
   return /^\d+$/.test(text.trim()) && Number(text) >= 1 && Number(text) <= 65535;
 }
+
+/** Anything beyond a name would change which address the till calls, and with which token. */
+export function isValidHost(text: string): boolean {
+  return !/[\s/\\?#@]/.test(text.trim());
+}

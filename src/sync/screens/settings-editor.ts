@@ -1,7 +1,8 @@
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
 import { trimmedText } from "../../platform/values";
-import { FormEditor, type FormState, isValidPort } from "../../shell/widgets/form-state";
+import { FormEditor, type FormState, isValidHost, isValidPort } from "../../shell/widgets/form-state";
+import { repairPem } from "../../storage/pem";
 import { getSyncSettings, saveSyncSettings } from "../../storage/settings/sync";
 import { isAcceptableCertificate, isValidSyncPin, pairWithSyncServer } from "../pairing";
 import { restartSyncService } from "../service";
@@ -29,12 +30,7 @@ function readEntries(): SyncEntries {
 }
 
 function trimAll({ synchost, syncport, synccert }: SyncEntries): SyncEntries {
-  return { synchost: synchost.trim(), syncport: syncport.trim(), synccert: synccert.trim() };
-}
-
-/** Anything beyond a name would change which address the till calls, and with which token. */
-function isValidHost(text: string): boolean {
-  return !/[\s/\\?#@]/.test(text.trim());
+  return { synchost: synchost.trim(), syncport: syncport.trim(), synccert: repairPem(synccert) };
 }
 
 /** What the form of the sync server knows and does. */
@@ -65,7 +61,7 @@ export class SyncSettingsEditor extends FormEditor<SyncEntryName, SyncEditorStat
   private checkEntries(): boolean {
     const { synchost, syncport, synccert } = this.getState().entries;
     return this.check({
-      synchost: !isValidHost(synchost) && "sync.hostError",
+      synchost: !isValidHost(synchost) && "common.hostError",
       syncport: syncport.trim() !== "" && !isValidPort(syncport) && "sync.portError",
       synccert: !isAcceptableCertificate(synccert) && "sync.certificateError",
     });

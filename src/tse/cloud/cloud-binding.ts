@@ -52,7 +52,8 @@ export async function pairWithTseServer(request: BindRequest): Promise<BindResul
   const answer = toRecord(result.body);
   if (!result.ok) {
     const reason = [answer.error_description, answer.message, answer.error].map(toText).find(Boolean);
-    const message = reason ?? t("tse.pairErrors.bindFailedHttp", { status: result.status });
+    const failure = reason ?? t("tse.pairErrors.bindFailedHttp", { status: result.status });
+    const message = isTseUnauthorized(result) ? `${t("tse.pairErrors.refused")}\n${failure}` : failure;
     throw Object.assign(new Error(message), { status: result.status, body: result.body });
   }
   const authToken = toText(answer.access_token);

@@ -38,12 +38,16 @@ function PrinterTse({ editor, state }: TseSectionProps) {
   const { printerIp, tseStatus, epsonProbing, epsonActivating, epsonDisconnecting } = state;
   const { epsonDetected, polling } = tseStatus;
   const isActive = isEpsonTseActive(state);
+  const isOffline = !epsonDetected && tseStatus.epsonProbeState === "printer-offline";
   const endpoint = isUsbTarget(printerIp) ? printerIp : `${printerIp}:${shownPort(state)}`;
   return (
     <>
       {state.networkPrinters.length > 1 && <PrinterChoice editor={editor} state={state} />}
       <ReadOnlyField mono label={t("tse.epsonPrinterEndpoint")} value={endpoint} />
       <ProbeLine state={state} />
+      {!isActive && isOffline && !isUsbTarget(printerIp) && (
+        <TseEntry name="epsonPort" testID="epson-tse-port" editor={editor} state={state} />
+      )}
       <Button
         mode="outlined"
         compact

@@ -5,7 +5,7 @@ import { describeFailure } from "../../i18n/failure-text";
 import { getDeployment } from "../../platform/deployment";
 import { FILE_SAVE_CANCELLED } from "../../platform/settings-file";
 import { errorMessage, toRecord } from "../../platform/values";
-import { FormEditor, type FormState, isValidPort } from "../../shell/widgets/form-state";
+import { FormEditor, type FormState, isValidHost, isValidPort } from "../../shell/widgets/form-state";
 import { type EpsonPrinterConfig, getPrinterSettings, isUsbTarget } from "../../storage/settings/printer";
 import {
   getTsePrinterHost,
@@ -189,6 +189,7 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
   readonly onSave = async (): Promise<void> => {
     const { entries } = this.getState();
     const isComplete = this.check({
+      serverHost: !isValidHost(entries.serverHost) && "common.hostError",
       serverPort: !isValidPort(entries.serverPort) && "tse.portError",
       bindPin: !isValidTseBindPin(entries.bindPin) && "tse.bindPinError",
       cashRegisterId: checkCashRegisterId(entries),
@@ -230,12 +231,19 @@ export class TseSettingsEditor extends FormEditor<TseEntryName, TseEditorState> 
   };
 
   readonly onProbePrinterTse = async (): Promise<void> => {
-    const { printerIp, entries } = this.getState();
-    if (!printerIp) return;
+    const { printerIp, entries, saved } = this.getState();
+    const epsonPort = entries.epsonPort.trim();
+    if (!printerIp || !this.check({ epsonPort: epsonPort !== "" && !isValidPort(epsonPort) && "tse.portError" }))
+      return;
     this.setState({ epsonError: "" });
     await this.run(
       "epsonProbing",
-      () => probePrinterTse({ host: printerIp, port: entries.epsonPort }),
+      async () => {
+        // The status that follows is asked at the stored port.
+        if (epsonPort !== saved.epsonPort) saveTseSettings({ epsonPort });
+        this.takeStored({ epsonPort });
+        await probePrinterTse({ host: printerIp, port: epsonPort });
+      },
       (error) => this.showEpsonError(error, ""),
     );
   };

@@ -29,7 +29,7 @@ export function TseSettingsForm() {
       <SettingsFormScroll>
         <FormHeading
           title={t("tse.title")}
-          description={t(isBound ? "tse.descriptionBound" : "tse.descriptionUnbound")}
+          description={isBound ? t("tse.descriptionBound") : mode === "cloud" && t("tse.descriptionUnbound")}
         />
         <SegmentedButtons
           accessibilityLabel={t("tse.modeTitle")}

@@ -2,22 +2,22 @@ import { use } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
+import { SecretInput } from "../../shell/widgets/secret-input";
 import type { TseEditorState, TseEntryName, TseSettingsEditor } from "./settings-editor";
 
 const TEXT: TextInputProps = { autoCapitalize: "none", autoCorrect: false };
 const PORT: TextInputProps = { keyboardType: "number-pad" };
-const SECRET: TextInputProps = { ...TEXT, secureTextEntry: true };
 
-const ENTRIES: Record<TseEntryName, { hint?: string; input: TextInputProps }> = {
+const ENTRIES: Record<TseEntryName, { hint?: string; input: TextInputProps; isSecret?: true }> = {
   serverHost: { input: TEXT },
   serverPort: { hint: "tse.serverPortHint", input: PORT },
-  bindPin: { hint: "tse.bindPinHint", input: SECRET },
+  bindPin: { hint: "tse.bindPinHint", input: TEXT, isSecret: true },
   cashRegisterId: { hint: "tse.cashRegisterIdHint", input: { ...TEXT, maxLength: 30 } },
   epsonPort: { hint: "tse.epsonPortHint", input: PORT },
-  epsonSecretKey: { hint: "tse.epsonSecretKeyHint", input: SECRET },
-  epsonTimeAdminPin: { hint: "tse.epsonTimeAdminPinHint", input: SECRET },
-  epsonAdminPin: { hint: "tse.epsonAdminPinHint", input: SECRET },
-  epsonPuk: { hint: "tse.epsonPukHint", input: SECRET },
+  epsonSecretKey: { hint: "tse.epsonSecretKeyHint", input: TEXT, isSecret: true },
+  epsonTimeAdminPin: { hint: "tse.epsonTimeAdminPinHint", input: TEXT, isSecret: true },
+  epsonAdminPin: { hint: "tse.epsonAdminPinHint", input: TEXT, isSecret: true },
+  epsonPuk: { hint: "tse.epsonPukHint", input: TEXT, isSecret: true },
 };
 
 export interface TseEntryProps {
@@ -29,11 +29,12 @@ export interface TseEntryProps {
 
 export function TseEntry({ name, editor, state, testID }: TseEntryProps) {
   const { t } = use(LocaleContext);
-  const { hint, input } = ENTRIES[name];
+  const { hint, input, isSecret } = ENTRIES[name];
+  const Input = isSecret ? SecretInput : AppTextInput;
   const error = state.entryErrors[name];
   return (
     <View style={styles.entry}>
-      <AppTextInput
+      <Input
         {...input}
         label={t(`tse.${name}`)}
         value={state.entries[name]}

@@ -7,6 +7,7 @@ export const baseInfo = {
   zip: "PLZ",
   city: "Ort",
   currency: "Währung",
+  currencyError: "Die Währung hat drei Buchstaben, zum Beispiel EUR.",
   revenueTaxId: "Steuernummer",
   receiptNumbersTitle: "Belegnummern",
   receiptNumbersDescription: "Belegnummern werden beim Öffnen eines Belegs vergeben. Nächste: {{nextId}}",

@@ -1,5 +1,6 @@
 export const common = {
   save: "Speichern",
+  saved: "Gespeichert",
   cancel: "Abbrechen",
   close: "Schließen",
   delete: "Löschen",
@@ -10,6 +11,7 @@ export const common = {
   none: "Keine",
   never: "Nie",
   unnamed: "Unbenannt",
+  hostError: "Nur Name oder IP-Adresse eingeben, ohne „https://“ und ohne Leerzeichen",
   dismissMessage: "Meldung schließen",
   back: "Zurück",
   ok: "OK",

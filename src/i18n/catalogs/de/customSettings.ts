@@ -12,7 +12,7 @@ export const customSettings = {
   uploadFailed: "Hochladen fehlgeschlagen",
   actionFailed: "Aktion fehlgeschlagen",
   templateUnavailable: "Vorlage nicht verfügbar",
-  noneStored: "Noch keine {{name}} gespeichert.",
+  noneStored: "{{name}}: noch nichts gespeichert.",
   invalid: "Ungültiges Dateiformat",
   invalidJson: "Ungültiges JSON",
   startEditing: "Bearbeiten",

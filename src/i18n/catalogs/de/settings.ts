@@ -1,5 +1,9 @@
 export const settings = {
   title: "Einstellungen",
+  unsavedTitle: "Noch nicht gespeichert",
+  unsavedMessage: "Ihre Änderungen auf dieser Seite sind noch nicht gespeichert. Beim Verlassen gehen sie verloren.",
+  unsavedDiscard: "Verwerfen",
+  unsavedStay: "Weiter bearbeiten",
   sections: {
     baseInfo: "Basisdaten",
     admin: "Administrator",

@@ -55,6 +55,8 @@ export const sumup = {
   iotThrownOff: "Eine andere Kasse nutzt denselben Händlercode, oder das Zertifikat erlaubt ihn nicht",
   iotUnavailable: "Webhooks gibt es nur auf der Kasse am Gerät. Im Browser fragt die Kasse selbst nach der Zahlung.",
   requiredFields: "Händlercode und API-Schlüssel sind erforderlich",
+  apiKeyRefused: "SumUp lehnt den API-Schlüssel ab. Bitte kopieren Sie ihn noch einmal vollständig.",
+  merchantUnknown: "SumUp findet diesen Händlercode nicht. Gehören er und der API-Schlüssel zum selben Konto?",
   connectFailed: "SumUp-Konto konnte nicht verbunden werden",
   disconnect: "Konto trennen",
   disconnectFailed: "Trennen fehlgeschlagen",
@@ -81,6 +83,8 @@ export const sumup = {
   pairingCode: "Kopplungscode",
   pairingCodeHint: "8 oder 9 Zeichen vom Display des Terminals",
   pairingCodeError: "Der Kopplungscode muss aus 8 oder 9 Buchstaben oder Ziffern bestehen",
+  pairingCodeUnknown:
+    "Kein Terminal wartet mit diesem Code. Er gilt nur fünf Minuten: Lassen Sie am Terminal einen neuen anzeigen.",
   readerName: "Terminalname",
   readerNameError: "Terminalname ist erforderlich (max. 500 Zeichen)",
   addReader: "Terminal hinzufügen",

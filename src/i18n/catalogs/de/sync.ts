@@ -4,7 +4,6 @@ export const sync = {
   descriptionUnpaired:
     "Host, Port und bei Bedarf das Serverzertifikat. Einstellungen auch unvollständig speichern oder mit einem 6-stelligen Code koppeln, um das Auth-Token zu erhalten; danach werden Kategorien und Produkte im Hintergrund geladen.",
   host: "Host / IP",
-  hostError: "Nur Name oder IP-Adresse eingeben, ohne „https://“ und ohne Leerzeichen",
   port: "Port",
   portError: "Gültigen Port eingeben (1–65535)",
   pairingCode: "Kopplungscode",
@@ -17,7 +16,8 @@ export const sync = {
   certificateSystemCa: "System-CA",
   certificateSupport:
     "Statt die PEM-Daten hier einzufügen, können Sie sie auf einem Windows-PC installieren: PEM-Daten der Zertifizierungsstelle des Sync-Servers als „.crt“-Datei speichern und doppelklicken → „Zertifikat installieren…“ → Speicherort „Lokaler Computer“ (Administratorrechte nötig) → „Alle Zertifikate in folgendem Speicher speichern“ → „Vertrauenswürdige Stammzertifizierungsstellen“ → „Fertig stellen“ und die Sicherheitswarnung bestätigen.",
-  certificateError: "Falls angegeben, vollständiges PEM-Zertifikat einfügen (BEGIN/END CERTIFICATE)",
+  certificateError:
+    "Das Zertifikat ist unvollständig. Bitte alles kopieren, von „-----BEGIN CERTIFICATE-----“ bis „-----END CERTIFICATE-----“.",
   authToken: "Auth-Token",
   paired: "Gekoppelt",
   unpairHint: "Zum Ändern der Verbindungseinstellungen die Kopplung aufheben",
@@ -36,6 +36,8 @@ export const sync = {
   certificateMustBePem: "Falls angegeben, muss das Sync-Zertifikat ein PEM-Block sein (BEGIN/END CERTIFICATE).",
   couldNotReach:
     "https://{{host}}:{{port}} nicht erreichbar (Host, Port, Zertifikat prüfen und sicherstellen, dass der Sync-Server läuft).",
+  certificateRefused:
+    "Die Kasse erkennt das Zertifikat von {{host}} nicht an. Bitte das Zertifikat dieses Sync-Servers einfügen und prüfen, ob das Datum der Kasse stimmt.",
   pairingFailedHttp: "Kopplung fehlgeschlagen (HTTP {{status}}).",
   pairingResponseMissingToken: "Die Antwort auf die Kopplung enthielt kein authToken.",
   pinWrongOrExpired:

@@ -2,7 +2,7 @@ export const tse = {
   title: "TSE",
   descriptionBound: "Mit Cloud-TSE verbunden. Zum Ändern der Verbindungseinstellungen trennen.",
   descriptionUnbound:
-    "Host, Port, EAS-Code (Bind-PIN) und Kassen-Seriennummer. „Speichern & verbinden“ holt das OAuth-Token.",
+    "Host, Port, EAS-Code (Bind-PIN) und Kassen-Seriennummer. „Speichern & verbinden“ meldet die Kasse an der TSE an.",
   serverHost: "TSE-Server-Host",
   serverPort: "TSE-Server-Port",
   serverPortHint: "Standard-Port der Cloud-TSE ist 20001",
@@ -175,6 +175,7 @@ export const tse = {
     cashRegisterRequired: "Kassen-Seriennummer ist erforderlich.",
     couldNotReach: "{{base}} nicht erreichbar (Host, Port prüfen und sicherstellen, dass die Cloud-TSE läuft).",
     bindFailedHttp: "Verbindung fehlgeschlagen (HTTP {{status}}).",
+    refused: "Die Cloud-TSE lehnt die Anmeldung ab. Bitte EAS-Code und Kassen-Seriennummer prüfen.",
     missingAccessToken: "Die Antwort beim Verbinden enthielt kein access_token.",
     reauthCredentialsMissing: "TSE-Bind-Zugangsdaten fehlen — in den Einstellungen erneut verbinden.",
   },

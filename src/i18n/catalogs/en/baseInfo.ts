@@ -7,6 +7,7 @@ export const baseInfo = {
   zip: "ZIP",
   city: "City",
   currency: "Currency",
+  currencyError: "The currency has three letters, for example EUR.",
   revenueTaxId: "Revenue tax ID",
   receiptNumbersTitle: "Receipt numbers",
   receiptNumbersDescription: "Receipt IDs are assigned when a receipt is opened. Next: {{nextId}}",

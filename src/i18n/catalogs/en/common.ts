@@ -1,5 +1,6 @@
 export const common = {
   save: "Save",
+  saved: "Saved",
   cancel: "Cancel",
   close: "Close",
   delete: "Delete",
@@ -10,6 +11,7 @@ export const common = {
   none: "None",
   never: "Never",
   unnamed: "Unnamed",
+  hostError: 'Enter only the name or IP address, without "https://" and without blanks',
   dismissMessage: "Dismiss message",
   back: "Back",
   ok: "OK",

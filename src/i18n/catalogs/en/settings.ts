@@ -1,5 +1,9 @@
 export const settings = {
   title: "Settings",
+  unsavedTitle: "Not saved yet",
+  unsavedMessage: "Your changes on this page are not saved yet. Leaving the page loses them.",
+  unsavedDiscard: "Discard",
+  unsavedStay: "Keep editing",
   sections: {
     baseInfo: "Base info",
     admin: "Admin",

@@ -4,7 +4,6 @@ export const sync = {
   descriptionUnpaired:
     "Host, port, and optional server certificate. Save settings with any fields filled, or pair with a 6-digit code to acquire the auth token; background sync then loads categories and products.",
   host: "Host / IP",
-  hostError: 'Enter only the name or IP address, without "https://" and without blanks',
   port: "Port",
   portError: "Enter a valid port (1–65535)",
   pairingCode: "Pairing code",
@@ -36,6 +35,8 @@ export const sync = {
   certificateMustBePem: "If provided, sync certificate must be a PEM block (BEGIN/END CERTIFICATE).",
   couldNotReach:
     "Could not reach https://{{host}}:{{port}} (check host, port, certificate, and that the sync server is running).",
+  certificateRefused:
+    "The till doesn't trust the certificate of {{host}}. Paste this sync server's certificate, and check the till's date.",
   pairingFailedHttp: "Pairing failed (HTTP {{status}}).",
   pairingResponseMissingToken: "Pairing response did not include authToken.",
   pinWrongOrExpired: "Pairing code is wrong or expired. Generate a new 6-digit code on the sync server and try again.",

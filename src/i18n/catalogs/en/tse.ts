@@ -170,6 +170,7 @@ export const tse = {
     cashRegisterRequired: "Cash register serial number (Kassen-Seriennummer) is required.",
     couldNotReach: "Could not reach {{base}} (check host, port, and that cloud TSE is running).",
     bindFailedHttp: "Bind failed (HTTP {{status}}).",
+    refused: "The cloud TSE refuses the login. Check the EAS code and the cash register's serial number.",
     missingAccessToken: "Bind response did not include access_token.",
     reauthCredentialsMissing: "TSE bind credentials are missing — re-bind in settings.",
   },
