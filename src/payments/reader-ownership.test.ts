@@ -15,13 +15,15 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("a till that gets its TSE after its card reader keeps the reader, and sees none of another till", async () => {
+test("a till whose serial number is set or corrected keeps its card reader, and sees none of another till", async () => {
   resetTill();
   setSetting(TSE_KEYS.cashRegisterId, "");
   const shop = await openCardShop();
-  setSetting(TSE_KEYS.cashRegisterId, "KASSE-1");
-  await expect(listReaders()).resolves.toMatchObject([{ id: shop.readerId }]);
-  // It bears the new id from now on, also for a till that has forgotten the first one.
+  for (const serial of ["KASE-1", "KASSE-1"]) {
+    setSetting(TSE_KEYS.cashRegisterId, serial);
+    await expect(listReaders()).resolves.toMatchObject([{ id: shop.readerId }]);
+  }
+  // It bears the new id from now on, also for a till that has forgotten what it paired.
   await vi.waitFor(async () => {
     kept.clear();
     await expect(listReaders()).resolves.toHaveLength(1);

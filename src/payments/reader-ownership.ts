@@ -3,8 +3,8 @@ import { getTseSettings } from "../storage/settings/tse";
 
 /** Several tills may share one merchant account: each marks the readers that it pairs, and sees no others. */
 export const READER_OWNERSHIP_METADATA_KEY = "kolvani.demo.cashRegisterId";
-/** The id that the till made for itself before it had a TSE. */
-const FIRST_ID_KEY = `${READER_OWNERSHIP_METADATA_KEY}.first`;
+/** Ids of the readers that this very till has paired: they stay its own when its serial number is set or corrected. */
+const PAIRED_HERE_KEY = "kolvani.pairedReaders";
 const MAX_LENGTH = 30;
 
 let remembered = "";
@@ -12,17 +12,15 @@ let remembered = "";
 const shorten = (id: unknown) => trimmedText(id).slice(0, MAX_LENGTH);
 
 /** Where there is no local storage, or it is closed, the id lives as long as the process. */
-function keepLocally(id: string, key = READER_OWNERSHIP_METADATA_KEY): string {
-  remembered = id;
+function keepLocally(key: string, text: string): void {
   try {
-    localStorage.setItem(key, id);
+    localStorage.setItem(key, text);
   } catch {}
-  return id;
 }
 
-function readLocally(key = READER_OWNERSHIP_METADATA_KEY): string {
+function readLocally(key: string): string {
   try {
-    return shorten(localStorage.getItem(key));
+    return trimmedText(localStorage.getItem(key));
   } catch {
     return "";
   }
@@ -30,8 +28,10 @@ function readLocally(key = READER_OWNERSHIP_METADATA_KEY): string {
 
 /** The given id or, for a till that has none yet, one that it makes once and keeps. */
 export function getOrCreateDemoCashRegisterId(preferredId = ""): string {
-  const known = shorten(preferredId) || readLocally() || remembered;
-  return keepLocally(known || keepLocally(shorten(crypto.randomUUID().replaceAll("-", "")), FIRST_ID_KEY));
+  const known = shorten(preferredId) || shorten(readLocally(READER_OWNERSHIP_METADATA_KEY)) || remembered;
+  remembered = known || shorten(crypto.randomUUID().replaceAll("-", ""));
+  keepLocally(READER_OWNERSHIP_METADATA_KEY, remembered);
+  return remembered;
 }
 
 const getOwnId = () => getOrCreateDemoCashRegisterId(getTseSettings().cashRegisterId);
@@ -43,13 +43,21 @@ export function buildReaderOwnershipMetadata(metadata?: unknown): JsonRecord {
 const ownerOf = ({ metadata }: { metadata?: unknown }) =>
   trimmedText(toRecord(metadata)[READER_OWNERSHIP_METADATA_KEY]);
 
-export function filterReadersByOwnership<Reader extends { metadata?: unknown }>(
+const readPairedHere = () => readLocally(PAIRED_HERE_KEY).split(" ").filter(Boolean);
+
+export function rememberPairedReader(id: string): void {
+  keepLocally(PAIRED_HERE_KEY, [...new Set([...readPairedHere(), id])].join(" "));
+}
+
+export function filterReadersByOwnership<Reader extends { id?: unknown; metadata?: unknown }>(
   readers: readonly Reader[] | unknown,
 ): Reader[] {
   if (!Array.isArray(readers)) return [];
-  // Whoever sets up the card reader before the TSE would lose it with the TSE's id.
-  const ownIds = [getOwnId(), readLocally(FIRST_ID_KEY)].filter(Boolean);
-  return readers.filter((reader) => isRecord(reader) && ownIds.includes(ownerOf(reader)));
+  const ownId = getOwnId();
+  const pairedHere = readPairedHere();
+  return readers.filter(
+    (reader) => isRecord(reader) && (ownerOf(reader) === ownId || pairedHere.includes(trimmedText(reader.id))),
+  );
 }
 
-export const bearsFirstId = (reader: { metadata?: unknown }): boolean => ownerOf(reader) !== getOwnId();
+export const bearsFormerId = (reader: { metadata?: unknown }): boolean => ownerOf(reader) !== getOwnId();

@@ -12,7 +12,12 @@ import {
   sumupPost,
 } from "./card-service";
 import { redactSecret, sumupLog, sumupWarn } from "./log";
-import { bearsFirstId, buildReaderOwnershipMetadata, filterReadersByOwnership } from "./reader-ownership";
+import {
+  bearsFormerId,
+  buildReaderOwnershipMetadata,
+  filterReadersByOwnership,
+  rememberPairedReader,
+} from "./reader-ownership";
 
 export interface SumUpReader {
   id: string;
@@ -60,7 +65,7 @@ function unwrap(answer: unknown, what: string): JsonRecord {
 
 export async function listReaders(): Promise<SumUpReader[]> {
   const readers = filterReadersByOwnership<SumUpReader>(unwrap(await sumupGet(pathOf()), "readers").items);
-  for (const { id, metadata } of readers.filter(bearsFirstId)) {
+  for (const { id, metadata } of readers.filter(bearsFormerId)) {
     void updateReader(id, { metadata: buildReaderOwnershipMetadata(metadata) }).catch(() => {});
   }
   return readers;
@@ -71,12 +76,13 @@ export async function createReader(reader: {
   name: string;
   metadata?: JsonRecord;
 }): Promise<SumUpReader> {
-  const created = await sumupPost(pathOf(), {
+  const created = (await sumupPost(pathOf(), {
     pairing_code: trimmedText(reader.pairingCode),
     name: trimmedText(reader.name),
     metadata: buildReaderOwnershipMetadata(reader.metadata),
-  });
-  return created as SumUpReader;
+  })) as SumUpReader;
+  rememberPairedReader(created.id);
+  return created;
 }
 
 export const getReader = async (readerId: string) => (await sumupGet(pathOf(readerId))) as SumUpReader | null;
