@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import { setDeployment } from "../src/platform/deployment";
 import { hasDisplay, openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
+import { removeAdminPin } from "./database/admin-pin";
 import { createHostModules, tseSessions } from "./modules";
 import { reportHostError } from "./modules/crash-report-url";
 import { parseStartOptions, type StartOptions, USAGE } from "./options";
@@ -54,6 +55,7 @@ async function main(): Promise<void> {
   setDeployment(options.deployment);
   const folderLock = takeDataFolder(options.dataFolder);
   process.on("exit", () => folderLock.close());
+  if (options.isPinForgotten) removeAdminPin(options.dataFolder);
   const host = await listen(options);
 
   // One module's stray error must not end the sale at the counter; the database lives in a thread of its own.

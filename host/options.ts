@@ -4,13 +4,15 @@ import { parseArgs } from "node:util";
 import { type Deployment, parseDeployment } from "../src/platform/deployment";
 import { defaultDataFolder } from "./data-folder";
 
-export const USAGE = `npm start -- [--port NUMMER] [--data ORDNER] [--no-open] [--deployment DATEI]`;
+export const USAGE = `npm start -- [--port NUMMER] [--data ORDNER] [--no-open] [--deployment DATEI] [--forget-pin]`;
 
 export interface StartOptions {
   /** Undefined: the usual port, or any other when that is taken. */
   port: number | undefined;
   dataFolder: string;
   isOpening: boolean;
+  /** The administrator no longer knows the PIN. */
+  isPinForgotten: boolean;
   deployment: Partial<Deployment>;
 }
 
@@ -22,6 +24,7 @@ export function parseStartOptions(args: string[]): StartOptions {
       data: { type: "string" },
       "no-open": { type: "boolean" },
       deployment: { type: "string" },
+      "forget-pin": { type: "boolean" },
     },
   });
   const port = values.port === undefined ? undefined : Number(values.port);
@@ -32,6 +35,7 @@ export function parseStartOptions(args: string[]): StartOptions {
     port,
     dataFolder: resolve(values.data ?? defaultDataFolder()),
     isOpening: !values["no-open"],
+    isPinForgotten: Boolean(values["forget-pin"]),
     deployment: values.deployment ? readDeployment(values.deployment) : {},
   };
 }
