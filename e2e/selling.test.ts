@@ -168,20 +168,27 @@ test("a free line whose price was typed into its name can't be sold for nothing"
   await message('Vor dem Kassieren Preis für "3,50" festlegen').waitFor();
 });
 
-test("on a phone the way to pay stays in sight beside a long receipt and its goods, and then the change", async () => {
+test("on a phone the way to pay stays in sight beside a long receipt, its goods and messages, and then the change", async () => {
   await cashier.page.setViewportSize({ width: 390, height: 844 });
   for (const { barcode } of GOODS.filter(({ barcode }) => barcode).slice(0, 20)) await cashier.scan(barcode);
+  // Not by clicks: they would scroll to what they press.
+  const isPressable = (testId: string) =>
+    cashier.get(testId).evaluate((control) => {
+      const { x, y, width, height } = control.getBoundingClientRect();
+      return control.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
   for (const top of [0, 1e5]) {
     await cashier.get("main-view").evaluate((page, scrollTop) => Object.assign(page, { scrollTop }), top);
-    // Not by clicks: they would scroll to what they press.
-    const isPressable = (testId: string) =>
-      cashier.get(testId).evaluate((control) => {
-        const { x, y, width, height } = control.getBoundingClientRect();
-        return control.contains(document.elementFromPoint(x + width / 2, y + height / 2));
-      });
     expect(await isPressable("receipt-total-smooth")).toBe(true);
     expect(await isPressable("receipt-action-cash")).toBe(true);
   }
+  await cashier.scan("4711");
+  await cashier.get("main-view").evaluate((page) => Object.assign(page, { scrollTop: 0 }));
+  await pay();
+  await message('Vor dem Kassieren Preis für "4711" festlegen').waitFor();
+  expect(await isPressable("receipt-action-cash")).toBe(true);
+  await lineOf("4711").click();
+  await cashier.press("dialog-receipt-line-delete");
   await cashier.payCash();
   const change = await cashier.get("receipt-change").boundingBox();
   const bar = await cashier.get("main-view").boundingBox();

@@ -1,6 +1,7 @@
 import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { useAppTheme } from "../shell/widgets/kit";
+import { keepMessagesOff } from "../shell/widgets/overlay-layer";
 import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../shell/widgets/window-layout";
 import { CatalogStage, type FogHandlers } from "./tiles/catalog-stage";
 import { KeptInSight } from "./tiles/kept-in-sight";
@@ -53,7 +54,9 @@ function holdScrollPosition(page: View, kept: RefObject<View | null>, fog: boole
     scroller.style.scrollPaddingTop = `${keptPx}px`;
   });
   observer.observe(receiptSide);
+  const letMessagesDown = keepMessagesOff(() => kept.current as unknown as HTMLElement | null);
   return () => {
+    letMessagesDown();
     observer.disconnect();
     receiptSide.style.top = "";
     scroller.style.scrollPaddingTop = "";

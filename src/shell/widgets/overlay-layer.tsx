@@ -98,17 +98,36 @@ function updateInertElements(): void {
 
 const levelOf = (element: HTMLElement): number => Number(element.style.zIndex);
 
+const MESSAGE_MARGIN_PX = 12;
 let messageHost: HTMLElement | undefined;
+let findBusyControls: (() => Element | null) | undefined;
+
+/** Messages rise above these: a press there must reach them. The answer ends it. */
+export function keepMessagesOff(find: () => Element | null): () => void {
+  findBusyControls = find;
+  return () => {
+    if (findBusyControls === find) findBusyControls = undefined;
+  };
+}
+
+function placeMessages(host: HTMLElement): void {
+  host.style.paddingBottom = `${MESSAGE_MARGIN_PX}px`;
+  const controls = findBusyControls?.()?.getBoundingClientRect();
+  if (!controls) return;
+  const top = Math.min(...Array.from(host.children, (message) => message.getBoundingClientRect().top));
+  if (controls.bottom > top) host.style.paddingBottom = `${innerHeight - controls.top + MESSAGE_MARGIN_PX}px`;
+}
 
 /** Short messages stay readable, and dismissible, above every dialog. */
 export function MessageLayer({ children }: { children: ReactNode }) {
+  useLayoutEffect(() => placeMessages(messageHost!));
   if (!messageHost) {
     messageHost = createHost(LEVELS.messages);
     Object.assign(messageHost.style, {
       flexDirection: "column-reverse",
       alignItems: "flex-end",
       gap: "8px",
-      padding: "12px",
+      padding: `${MESSAGE_MARGIN_PX}px`,
       pointerEvents: "none",
     });
     messageHost.ariaLive = "polite";
