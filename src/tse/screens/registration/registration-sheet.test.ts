@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { decodePngDataUrlToCanvas } from "../../../printing/render/png-canvas";
 import { createOpenReceipt } from "../../../sales/receipt-lifecycle";
 import { resetTill, writeColumns } from "../../../sales/testing";
@@ -44,9 +44,10 @@ test.each<[TseTaxRegistrationSources, object]>([
 });
 
 test("the first day of business is that of the oldest completed receipt", () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
   expect(getEarliestReceiptDate()).toBe("");
   writeColumns(createOpenReceipt().id, { created_at: "2024-01-01T10:00:00.000Z" });
-  writeColumns(createOpenReceipt().id, { created_at: "2024-05-01T10:00:00.000Z", status: "paid" });
+  writeColumns(createOpenReceipt().id, { created_at: "2024-04-30T22:30:00.000Z", status: "paid" });
   expect(getEarliestReceiptDate()).toBe("2024-05-01");
 });
 

@@ -95,7 +95,7 @@ export function getEarliestReceiptDate(): string {
     const { rows } = initDatabase().execute(
       "SELECT MIN(created_at) AS earliest FROM receipts WHERE status IN ('paid', 'cancelled')",
     );
-    return formatIsoDateOnly(rows.item(0)?.earliest);
+    return formatIsoDateOnly(formatLocalMinute(Date.parse(toText(rows.item(0)?.earliest))));
   } catch {
     return "";
   }
