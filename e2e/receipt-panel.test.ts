@@ -150,6 +150,9 @@ test("a code scanned into an amount or a name is taken back, also from a line wi
   await page.waitForTimeout(100);
   await scan();
   await page.getByRole("dialog").getByText("77,00 €").waitFor();
+  // The scanner's Enter must not take the focus away from the amount.
+  await page.keyboard.type("5");
+  await page.getByRole("dialog").getByText("775,00 €").waitFor();
 });
 
 test("a free line starts the same each time, with the name ready to be typed over", async () => {

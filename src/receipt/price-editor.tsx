@@ -88,6 +88,8 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
           if (keypadOnly && next?.contains(event.currentTarget as unknown as Element)) focusKeyboard();
         }}
         autoFocus
+        // The types lack it. Without it, Enter takes the focus away.
+        {...{ submitBehavior: "submit" }}
         inputMode="none"
         caretHidden
         autoComplete="off"
