@@ -193,6 +193,9 @@ test("on a phone the way to pay stays in sight beside a long receipt, its goods 
   const change = await cashier.get("receipt-change").boundingBox();
   const bar = await cashier.get("main-view").boundingBox();
   expect(change!.y).toBeGreaterThan(bar!.y);
+  // The goods rise into the place of the long receipt, all of them.
+  await cashier.press("panel-receipt-detail-close");
+  await cashier.get("catalog-tile-add-__add_line__").waitFor();
 });
 
 const pay = async () => {

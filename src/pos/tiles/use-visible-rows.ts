@@ -56,12 +56,17 @@ export function useVisibleRows(grid: RefObject<HTMLElement | null>, { rowCount, 
       offsets.set(place, findScroller(grid.current).getBoundingClientRect().top - getTop());
       measureWithMargin();
     };
-    const margin = setTimeout(measureWithMargin, MARGIN_DELAY_MS);
+    // What stands above the grid may shrink, which moves other rows into the window without any scrolling.
+    const neighbours = new ResizeObserver(measureWithMargin);
+    const margin = setTimeout(() => {
+      for (const part of findScroller(grid.current).children) neighbours.observe(part);
+    }, MARGIN_DELAY_MS);
     // Scroll events don't bubble, but the document sees all of them on their way down.
     document.addEventListener("scroll", onScroll, { capture: true, passive: true });
     window.addEventListener("resize", measureWithMargin);
     return () => {
       clearTimeout(margin);
+      neighbours.disconnect();
       document.removeEventListener("scroll", onScroll, { capture: true });
       window.removeEventListener("resize", measureWithMargin);
     };
