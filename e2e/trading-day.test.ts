@@ -26,6 +26,8 @@ const SEED = Number(process.env.SEED ?? 1);
 const TILLS = 5;
 /** A small one of many tills; the browser paints for all of them at once. */
 const MONITOR = { width: 1024, height: 768 };
+/** One of the tills; nothing but a finger presses there. */
+const PHONE = { width: 390, height: 844 };
 const MS_PER_RECEIPT = 5_000;
 /** One euro. */
 const LEAST_CARD_PAYMENT = 10_000;
@@ -75,7 +77,8 @@ class TradingDay {
     const cashier = new Cashier(shop.till.page);
     this.cashier = cashier;
     this.random = createRandom(seed);
-    cashier.usesFinger = () => this.random.isLikely(0.4);
+    const isPhone = cashier.page.viewportSize()?.width === PHONE.width;
+    cashier.usesFinger = () => isPhone || this.random.isLikely(0.4);
   }
 
   private pick<Item>(items: readonly Item[]): Item {
@@ -193,7 +196,10 @@ class TradingDay {
   private async leave(): Promise<void> {
     const { cashier } = this;
     if (this.random.isLikely(0.5)) await cashier.press("panel-receipt-detail-close");
-    else await cashier.page.mouse.click(MONITOR.width - 10, MONITOR.height - 20);
+    else {
+      const { width, height } = cashier.page.viewportSize()!;
+      await cashier.page.mouse.click(width - 10, height - 20);
+    }
     await cashier.get("receipt-nav-start").waitFor();
   }
 
@@ -471,7 +477,8 @@ test(
       // One after the other: their settings are written through this process's only database.
       while (shops.length < TILLS) {
         const peers = await startPeers();
-        shops.push({ peers, shop: await startShop({ ...peers, hasTouch: true, viewport: MONITOR }) });
+        const viewport = shops.length === 0 ? PHONE : MONITOR;
+        shops.push({ peers, shop: await startShop({ ...peers, hasTouch: true, viewport }) });
       }
       await Promise.all(shops.map(({ shop, peers }, till) => trade(shop, peers, SEED + till)));
     } finally {

@@ -60,6 +60,7 @@ export class Cashier {
   async press(control: Locator | string): Promise<void> {
     const target = typeof control === "string" ? this.get(control) : control;
     if (!this.usesFinger()) return target.click();
+    await target.scrollIntoViewIfNeeded();
     // Two taps at once on one spot are a double tap, whose second is dropped where another control has come to lie.
     const { x, y, width, height } = (await target.boundingBox())!;
     const spot = { x: x + width / 2, y: y + height / 2 };
@@ -85,10 +86,12 @@ export class Cashier {
 
   /** Walks to the product's tile, unless it is in sight, and presses it. */
   async tapGoods({ id, path, parentId }: Pick<Goods, "id" | "path" | "parentId">): Promise<void> {
+    // On a phone, long receipts push the goods out of the window, and only tiles near it exist.
+    await this.get("catalog-crumb-0").scrollIntoViewIfNeeded();
     const isInSight = await this.get(`catalog-tile-product-${parentId ?? id}`).count();
     if (!isInSight) {
-      const isAtTop = await this.get("catalog-tile-add-__add_line__").count();
-      if (!isAtTop) await this.press(this.page.getByText("Start", { exact: true }));
+      const top = this.get("catalog-crumb-0");
+      if (await top.isEnabled()) await this.press(top);
       for (const category of path) await this.press(`catalog-tile-category-${category}`);
     }
     if (parentId) await this.press(`catalog-tile-product-${parentId}`);
