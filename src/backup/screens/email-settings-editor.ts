@@ -1,6 +1,6 @@
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
-import { FormEditor, type FormState, isValidPort } from "../../shell/widgets/form-state";
+import { FormEditor, type FormState, isValidHost, isValidPort } from "../../shell/widgets/form-state";
 import { type EmailSettings, getEmailSettings, saveEmailSettings } from "../../storage/settings/email";
 import { sendDatabaseBackupEmail } from "../mail/backup-mail";
 import { sendLastReconciliationEmail } from "../mail/closing-mail";
@@ -53,7 +53,12 @@ export class EmailSettingsEditor extends FormEditor<EmailEntryName, EmailEditorS
   }
 
   private async act(action: Action, failureKey: string, work: () => Promise<string>): Promise<void> {
-    if (this.isBusy() || !this.check({ smtpPort: !this.hasRightPort() && "email.portError" })) return;
+    if (this.isBusy()) return;
+    const isRight = this.check({
+      smtpHost: !isValidHost(this.getState().entries.smtpHost) && "common.hostError",
+      smtpPort: !this.hasRightPort() && "email.portError",
+    });
+    if (!isRight) return;
     this.setState({ failure: "" });
     await this.run(
       action,

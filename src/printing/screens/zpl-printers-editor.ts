@@ -2,7 +2,7 @@ import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
 import { errorMessage } from "../../platform/values";
 import type { ZplBleDevice, ZplUsbDevice } from "../../platform/zpl-printer";
-import { FormEditor, type FormState } from "../../shell/widgets/form-state";
+import { FormEditor, type FormState, isValidHost } from "../../shell/widgets/form-state";
 import type { ZplPrinterStatus } from "../../storage/app-state";
 import {
   DEFAULT_ZPL_TCP_PORT,
@@ -131,7 +131,7 @@ export class ZplPrintersEditor extends FormEditor<EntryName, ZplPrintersState> {
     const host = entries.host.trim();
     const bleAddress = entries.bleAddress.trim();
     const isComplete = this.check({
-      host: isTcp && !host && "printer.ipError",
+      host: isTcp && ((!host && "printer.ipError") || (!isValidHost(host) && "common.hostError")),
       port: isTcp && !isValidPort(entries.port) && "printer.zplPortError",
       bleAddress: isBle && !bleAddress && "printer.zplBleAddressError",
       name: false,

@@ -47,6 +47,7 @@ export function AdminSettingsForm() {
                 label={t("admin.pinLabel")}
                 value={pin}
                 onChangeText={setPin}
+                dirty={pin.trim() !== ""}
                 keyboardType="numeric"
                 testID="admin-pin-input"
                 toggleTestID="admin-pin-toggle-visibility"
