@@ -112,8 +112,10 @@ export function keepMessagesOff(find: () => Element | null): () => void {
 
 function placeMessages(host: HTMLElement): void {
   host.style.paddingBottom = `${MESSAGE_MARGIN_PX}px`;
-  const controls = findBusyControls?.()?.getBoundingClientRect();
-  if (!controls) return;
+  const element = findBusyControls?.();
+  // Under another screen they keep their place, unseen.
+  if (!element?.checkVisibility({ visibilityProperty: true })) return;
+  const controls = element.getBoundingClientRect();
   const top = Math.min(...Array.from(host.children, (message) => message.getBoundingClientRect().top));
   if (controls.bottom > top) host.style.paddingBottom = `${innerHeight - controls.top + MESSAGE_MARGIN_PX}px`;
 }
