@@ -1,5 +1,12 @@
 import { errorMessage, trimmedText } from "../platform/values";
-import { CardPaymentError, hasMessageKey, readerOffline, readerWaitingForCard, throwIfSuperseded } from "./card-errors";
+import {
+  CardPaymentError,
+  hasMessageKey,
+  readerOffline,
+  readerWaitingForCard,
+  serviceUnreachable,
+  throwIfSuperseded,
+} from "./card-errors";
 import { SumUpHttpError } from "./card-service";
 import { describePairing } from "./credential-checks";
 import { sumUpEngine } from "./engine";
@@ -24,12 +31,10 @@ async function readLiveStatus(readerId: string, signal: AbortSignal): Promise<Su
     publishReaderSnapshot({ readerStatus, lastOkAt: Date.now(), lastError: null });
     return readerStatus;
   } catch (error) {
-    if (!signal.aborted && hasMessageKey(error, "checkout.serviceUnreachable")) throw error;
     throwIfSuperseded(signal);
+    if (hasMessageKey(error, "checkout.serviceUnreachable")) throw error;
     if (error instanceof SumUpHttpError && error.status < 500) return null;
-    return refuse("checkout.serviceUnreachable", "SumUp cannot be reached ({{message}})", {
-      message: errorMessage(error),
-    });
+    throw serviceUnreachable(errorMessage(error));
   }
 }
 
