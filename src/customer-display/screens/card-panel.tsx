@@ -2,6 +2,7 @@ import { type ReactNode, use } from "react";
 import { formatMoney } from "../../i18n";
 import { LocaleContext } from "../../i18n/providers";
 import { PressArea } from "../../pos/tiles/press-area";
+import { resolveReceiptCurrency } from "../../sales/receipt-lifecycle";
 import {
   getSmoothTotalAmount,
   hasSmoothTotalLine,
@@ -14,7 +15,6 @@ import { Icon, type IconName } from "../../shell/widgets/kit";
 import type { CustomerDisplayCheckoutState, CustomerDisplayReceiptSnapshot } from "../../storage/app-state";
 import { sendCustomerDisplayAction } from "../service";
 import { Figure } from "./figure";
-import { getShopCurrency } from "./header-parts";
 import { SumUpLogo } from "./sumup-logo";
 import "./card-panel.css";
 
@@ -26,7 +26,7 @@ export interface CardPanelProps {
 /** What the card will pay, and the offer to make it a round sum. */
 export function CardPanel({ checkout, receipt }: CardPanelProps) {
   const { t } = use(LocaleContext);
-  const currency = checkout.currency || receipt?.currency || getShopCurrency();
+  const currency = checkout.currency || receipt?.currency || resolveReceiptCurrency();
   const working = { lines: receipt?.lines.map(toReceiptLine) ?? [] };
   const isSmoothed = hasSmoothTotalLine(working);
   const smoothing = formatMoney(getSmoothTotalAmount(working), { currency });

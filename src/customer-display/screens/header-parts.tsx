@@ -15,10 +15,6 @@ export function useBrandName(): string {
   return (locationName || company).trim() || t("pos.appName");
 }
 
-export function getShopCurrency(): string {
-  return getBaseInfoSettings().currency.trim() || "EUR";
-}
-
 /** Tells the staff, and nobody else, that the display no longer hears from the till. */
 export function ConnectionChip() {
   const isConnected = useAppStore(({ sync }) => sync.sse.connected);

@@ -1,6 +1,7 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { Clock, ConnectionChip, getShopCurrency, Logo, useBrandName } from "./header-parts";
+import { resolveReceiptCurrency } from "../../sales/receipt-lifecycle";
+import { Clock, ConnectionChip, Logo, useBrandName } from "./header-parts";
 import { MarqueeRow } from "./marquee-row";
 import { useIdleMarquee } from "./use-idle-marquee";
 import "./idle-view.css";
@@ -10,7 +11,7 @@ export function IdleView() {
   const { t } = use(LocaleContext);
   const brandName = useBrandName();
   const { topItems, bottomItems, twoRows: _, ...sizes } = useIdleMarquee();
-  const row = { ...sizes, currency: getShopCurrency() };
+  const row = { ...sizes, currency: resolveReceiptCurrency() };
   return (
     <div className="idle-view" data-testid="display-idle">
       <div className="top">

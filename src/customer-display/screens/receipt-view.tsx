@@ -1,9 +1,10 @@
 import { use, useLayoutEffect, useRef, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { detectReceiptLineFlash, type ReceiptLineFlash } from "../../receipt/line-flash";
+import { resolveReceiptCurrency } from "../../sales/receipt-lifecycle";
 import { scrollToCentre, scrollToEnd } from "../../shell/widgets/smooth-scroll";
 import type { CustomerDisplayCheckoutState, CustomerDisplayReceiptSnapshot } from "../../storage/app-state";
-import { Clock, ConnectionChip, getShopCurrency, Logo, useBrandName } from "./header-parts";
+import { Clock, ConnectionChip, Logo, useBrandName } from "./header-parts";
 import { CustomerDisplayReceiptRow } from "./receipt-row";
 import { CashCard, TotalsCard } from "./summary-cards";
 import "./receipt-view.css";
@@ -17,7 +18,7 @@ export interface ReceiptViewProps {
 export function ReceiptView({ receipt, checkout }: ReceiptViewProps) {
   const { t } = use(LocaleContext);
   const brandName = useBrandName();
-  const currency = receipt.currency || getShopCurrency();
+  const currency = receipt.currency || resolveReceiptCurrency();
   const customer = receipt.customerNumber && t("customer.assignedTo", { number: receipt.customerNumber });
   const names = [receipt.id && t("customerDisplay.receiptNumber", { id: receipt.id }), customer];
   return (
