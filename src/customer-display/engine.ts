@@ -1,14 +1,6 @@
 import { t } from "../i18n";
 import { onUiRefresh, requestUiRefresh } from "../i18n/ui-refresh";
-import {
-  errorMessage,
-  isRecord,
-  type JsonRecord,
-  toNumberOrNull,
-  toRecord,
-  toText,
-  trimmedText,
-} from "../platform/values";
+import { errorMessage, type JsonRecord, toNumberOrNull, toRecord, toText, trimmedText } from "../platform/values";
 import { toFiniteNumber } from "../sales/money";
 import {
   type CustomerDisplayTarget,
@@ -44,7 +36,7 @@ import {
 } from "../sync/service";
 import { CUSTOMER_DISPLAY_ACTIONS, type CustomerDisplayAction, EXIT_ACTION, normalizeTargetForWire } from "./messages";
 import { getRelayUrl } from "./relay-url";
-import { readShownState } from "./remote-state";
+import { listRecords, readShownState } from "./remote-state";
 import { StateOrder } from "./state-order";
 import { DisplayUplink } from "./uplink";
 
@@ -268,8 +260,7 @@ function isForTerminal(target: unknown, own: number | string | null): boolean {
 }
 
 function readTargets(value: unknown, own: number | string | null): CustomerDisplayTarget[] {
-  const listed = Array.isArray(value) ? value.filter(isRecord) : [];
-  return listed.flatMap(({ posterminalId, name, role, online }) => {
+  return listRecords(value).flatMap(({ posterminalId, name, role, online }) => {
     const id = toTerminalId(posterminalId);
     if (id === null || toText(id) === toText(own)) return [];
     return [{ posterminalId: id, name: toText(name), role: toText(role), online: online === true }];

@@ -25,7 +25,7 @@ function keepIfSame<Part>(shown: Part, received: Part): Part {
   return JSON.stringify(shown) === JSON.stringify(received) ? shown : received;
 }
 
-const listRecords = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+export const listRecords = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const textOrNull = (value: unknown): string | null => trimmedText(value) || null;
 
 function readReceipt(value: unknown): CustomerDisplayReceiptSnapshot | null {
