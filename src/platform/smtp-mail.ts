@@ -23,18 +23,15 @@ export interface EmailMessage {
 }
 
 /** Codes of a failed sending that users can do something about. The messages are the server's own. */
-export const MAIL_FAILURES = [
-  "MAIL_SETTINGS",
-  "MAIL_LOGIN",
-  "MAIL_UNENCRYPTED",
-  "MAIL_CERTIFICATE",
-  "MAIL_PORT",
-  "MAIL_UNREACHABLE",
-  "MAIL_ADDRESS",
-  "MAIL_TOO_LARGE",
-] as const;
-
-export type MailFailure = (typeof MAIL_FAILURES)[number];
+export type MailFailure =
+  | "MAIL_SETTINGS"
+  | "MAIL_LOGIN"
+  | "MAIL_UNENCRYPTED"
+  | "MAIL_CERTIFICATE"
+  | "MAIL_PORT"
+  | "MAIL_UNREACHABLE"
+  | "MAIL_ADDRESS"
+  | "MAIL_TOO_LARGE";
 
 export interface SmtpMailModule {
   /** Resolves once the server has taken the mail for every receiver. */
