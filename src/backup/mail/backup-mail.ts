@@ -64,7 +64,7 @@ async function exportArchive(
   try {
     const archive = await exportActiveTseTar({ reconciliationId });
     // What the bucket doesn't get can still go by mail.
-    if (isS3BackupConfigured()) await enqueueTseTarS3Backup(archive).catch(onFailure);
+    await enqueueTseTarS3Backup(archive).catch(onFailure);
     return archive;
   } catch (error) {
     onFailure(error);
