@@ -2,6 +2,7 @@ import { create, type QRCodeErrorCorrectionLevel } from "qrcode";
 import { t } from "../../i18n";
 import { FONTS } from "../../printing/render/bitmap-font";
 import { Raster } from "../../printing/render/raster";
+import { wrapText } from "../../printing/text/wrap-text";
 
 /** White modules that readers need around the code. */
 const MIN_QUIET_ZONE = 4;
@@ -98,19 +99,8 @@ function measureCaption({ length }: readonly string[]): number {
   return 2 * CAPTION_MARGIN + length * LETTER_HEIGHT + (length - 1) * CAPTION_LINE_GAP;
 }
 
-/** A word that is longer than a line is cut. */
+/** Without a text, there are no lines. */
 export function wrapCaptionText(text = "", width: number): string[] {
-  const lines: string[] = [];
-  let line = "";
-  for (const word of text.trim().split(/\s+/).filter(Boolean)) {
-    if (line && line.length + 1 + word.length <= width) {
-      line += ` ${word}`;
-      continue;
-    }
-    if (line) lines.push(line);
-    const pieces = word.match(new RegExp(`.{1,${width}}`, "g")) ?? [];
-    line = pieces.pop() ?? "";
-    lines.push(...pieces);
-  }
-  return line ? [...lines, line] : lines;
+  const words = text.trim().replace(/\s+/g, " ");
+  return words ? wrapText(words, width) : [];
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { decodePngDataUrlToCanvas } from "../../../printing/render/png-canvas";
+import { wrapText } from "../../../printing/text/wrap-text";
 import { createOpenReceipt } from "../../../sales/receipt-lifecycle";
 import { resetTill, writeColumns } from "../../../sales/testing";
 import { buildTseTaxRegistrationBitmap } from "./registration-bitmap";
@@ -9,7 +10,6 @@ import {
   getEarliestReceiptDate,
   type TseTaxRegistrationSources,
 } from "./tax-registration-data";
-import { wrapText } from "./wrap-text";
 
 beforeEach(resetTill);
 

@@ -1,6 +1,6 @@
 import { RECEIPT_BITMAP_WIDTH } from "../../../printing/render/raster";
+import { wrapText } from "../../../printing/text/wrap-text";
 import type { TseTaxRegistrationData } from "./tax-registration-data";
-import { wrapText } from "./wrap-text";
 
 const MARGIN = 12;
 const MIN_USABLE_WIDTH = 240;
