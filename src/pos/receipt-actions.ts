@@ -240,7 +240,7 @@ export class ReceiptActions {
 
   /** A card payment that came to nothing has opened its receipt, and parked the one that is being sold by now. */
   private keepSelling({ id }: Receipt, reopened: Receipt): void {
-    if (getReceipt(id)?.status !== "parked") return;
+    if (getReceiptStatus(id) !== "parked") return;
     runInTransaction(() => {
       parkReceipt(receiptWriteArgs(reopened));
       unparkReceipt(id);
