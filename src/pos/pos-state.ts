@@ -92,22 +92,18 @@ function isOtherSale(before: Receipt | null, next: Receipt | null | undefined): 
   return next !== undefined && (next?.id !== before?.id || next?.total !== before?.total);
 }
 
-/** Something covers the catalog or takes the cashier's choice: nothing may be sold beneath it. */
-function isAnyDialogOpen(state: PosBodyState): boolean {
-  return Boolean(
-    state.customLineDialogOpen ||
-      state.pendingOptionsProduct ||
-      state.viewedReceipt ||
-      isPanelOpen(state) ||
-      state.checkoutInFlight,
-  );
+/** Something takes the cashier's choice: nothing may be sold beneath it. */
+function isChoiceOpen(state: PosBodyState): boolean {
+  return Boolean(state.customLineDialogOpen || state.pendingOptionsProduct || state.checkoutInFlight);
 }
 
 /** With a queue at the counter, the next customer's goods are scanned while the receipt just paid still shows. */
 export function isOnlyPaidReceiptOpen(state: PosBodyState): boolean {
-  const { paidReceiptPreviewId, customLineDialogOpen, pendingOptionsProduct, checkoutInFlight } = state;
-  return paidReceiptPreviewId !== null && !customLineDialogOpen && !pendingOptionsProduct && !checkoutInFlight;
+  return state.paidReceiptPreviewId !== null && !isChoiceOpen(state);
 }
 
 /** What is scanned would be sold unseen, or into somebody else's receipt. */
-export const isScanRefused = (state: PosBodyState): boolean => isAnyDialogOpen(state) && !isOnlyPaidReceiptOpen(state);
+export function isScanRefused(state: PosBodyState): boolean {
+  const isCatalogCovered = state.viewedReceipt !== null || isPanelOpen(state);
+  return isChoiceOpen(state) || (isCatalogCovered && state.paidReceiptPreviewId === null);
+}
