@@ -94,11 +94,15 @@ function selectionFor({ terms = [], sinceIso, parkedOnly, reconciliationId }: Re
   return { condition: "l.reconciliation_id = ?", params: [reconciliationId], order: NEWEST_CLOSED_FIRST };
 }
 
-/** The first comparison alone tells SQLite where in the index to begin. */
+/**
+ * `values` are those of the last entry of the page before; without them, it is the first page. The first comparison
+ * alone tells SQLite where in the index to begin.
+ */
 export function pageStart(
   order: readonly string[],
-  values: readonly SqlValue[],
+  values: readonly SqlValue[] | null | undefined,
 ): { condition: string; params: SqlValue[] } {
+  if (!values) return { condition: "1", params: [] };
   const marks = order.map(() => "?").join(", ");
   return { condition: `${order[0]} <= ? AND (${order.join(", ")}) < (${marks})`, params: [values[0]!, ...values] };
 }
@@ -107,10 +111,11 @@ export async function queryReceiptsPage(query: ReceiptPageQuery = {}): Promise<R
   const limit = limitOf(query.limit, PAGE_SIZE);
   const { condition, params, order } = selectionFor(query);
   const { after } = query;
-  const closedOrCreated = after && (after.completedAt ?? after.createdAt);
-  const start = after
-    ? pageStart(order, [...(order === NEWEST_FIRST ? [] : [closedOrCreated!]), after.createdAt, after.id])
-    : { condition: "1", params: [] };
+  const newestFirst = after && [after.createdAt, after.id];
+  const start = pageStart(
+    order,
+    newestFirst && (order === NEWEST_FIRST ? newestFirst : [after.completedAt ?? after.createdAt, ...newestFirst]),
+  );
   const orderBy = order.map((column) => `${column} DESC`).join(", ");
   // The page's columns are worked out for its own rows only, not for all that are sorted.
   const { rows } = await initDatabase().executeAsync(

@@ -162,7 +162,7 @@ export async function listReconciliationsPage({
   yearsAgo?: number;
 } = {}): Promise<{ items: Reconciliation[]; hasMore: boolean }> {
   const limit = limitOf(page.limit, PAGE_SIZE);
-  const start = after ? pageStart(["created_at", "id"], [after.createdAt, after.id]) : { condition: "1", params: [] };
+  const start = pageStart(["created_at", "id"], after && [after.createdAt, after.id]);
   const items = await selectReconciliations(
     `WHERE ${start.condition} AND created_at >= ? ORDER BY created_at DESC, id DESC LIMIT ?`,
     [...start.params, historyLookbackCutoffIso(monthsAgo, yearsAgo) ?? "", limit + 1],
