@@ -1,4 +1,4 @@
-import { use, useEffect, useState, useSyncExternalStore } from "react";
+import { use, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import type { ThemeColors } from "../i18n/kit-theme";
 import { STATUS_WARNING_COLOR } from "../i18n/palettes";
@@ -23,8 +23,8 @@ import {
   StatusLine,
   useStatusTime,
 } from "../shell/widgets/status-lines";
+import { useAppStore } from "../shell/widgets/use-app-store";
 import type { PrinterState, ZplPrinterStatus } from "../storage/app-state";
-import { store } from "../storage/app-store";
 import { getTseStatus, onTseStatusChange } from "../tse/service";
 
 function printerIconColor(status: PrinterState, isRecent: boolean, colors: ThemeColors): string {
@@ -44,7 +44,7 @@ function printerIconColor(status: PrinterState, isRecent: boolean, colors: Theme
 export function PrinterStatusAction() {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
-  const status = useSyncExternalStore(store.subscribe, () => store.getState().printer);
+  const status = useAppStore((state) => state.printer);
   const isRecent = useGrace(status.lastOkAt, 1.5 * PRINTER_POLL_MS);
   return (
     <StatusAction

@@ -1,4 +1,4 @@
-import { use, useSyncExternalStore } from "react";
+import { use } from "react";
 import type { ThemeColors } from "../i18n/kit-theme";
 import { STATUS_WARNING_COLOR } from "../i18n/palettes";
 import { LocaleContext } from "../i18n/providers";
@@ -8,8 +8,8 @@ import { PosDialogTwoColumnBody } from "../shell/widgets/pos-dialog-two-column-b
 import { StatusAction, useGrace } from "../shell/widgets/status-action";
 import { StatusButtons, StatusColumn, StatusLine, useStatusTime } from "../shell/widgets/status-lines";
 import { Switch } from "../shell/widgets/switch";
+import { useAppStore } from "../shell/widgets/use-app-store";
 import type { SyncState, SyncWorkerSnapshot } from "../storage/app-state";
-import { store } from "../storage/app-store";
 import { clearCatalog, INIT_POLL_MS, runSyncCycle, setSyncEnabled } from "../sync/service";
 
 const WORKERS = [
@@ -37,7 +37,7 @@ function syncIconColor(status: SyncState, isRecent: boolean, colors: ThemeColors
 export function SyncStatusAction() {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
-  const status = useSyncExternalStore(store.subscribe, () => store.getState().sync);
+  const status = useAppStore((state) => state.sync);
   const isRecent = useGrace(status.lastOkAt, 1.5 * INIT_POLL_MS);
   return (
     <StatusAction
