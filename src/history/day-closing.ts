@@ -64,6 +64,12 @@ const AT_START: DayClosingState = {
   isClosing: false,
 };
 
+export async function renderClosingReport(id: number): Promise<ReceiptRenderResult> {
+  const report = await buildReconciliationReport(id);
+  if (!report) throw new Error("missing");
+  return renderReconciliation(buildReconciliationRenderRequest(report));
+}
+
 /** Goes on while its dialog, or the whole sales screen, is closed. */
 export class DayClosing extends StateHolder<DayClosingState> {
   private isDialogOpen = false;
@@ -215,9 +221,7 @@ export class DayClosing extends StateHolder<DayClosingState> {
     };
     show({ isPreviewLoading: true, error: "" });
     try {
-      const report = await buildReconciliationReport(id);
-      if (!report) throw new Error("missing");
-      show({ preview: await renderReconciliation(buildReconciliationRenderRequest(report)) });
+      show({ preview: await renderClosingReport(id) });
     } catch (error) {
       console.error(`[Reconciliation] Closing ${id} not shown:`, error);
       const message = describeFailure(error, t("recon.previewFailed"));

@@ -3,16 +3,12 @@ import { StyleSheet, View, type ViewStyle } from "react-native";
 import { t } from "../i18n";
 import { errorMessage } from "../platform/values";
 import type { BindPanelAction } from "../pos/tiles/panel-actions";
-import {
-  buildReconciliationRenderRequest,
-  type ReceiptRenderResult,
-  renderReconciliation,
-} from "../printing/receipt-render";
+import type { ReceiptRenderResult } from "../printing/receipt-render";
 import { getReceipt } from "../sales/receipt-queries";
-import { buildReconciliationReport } from "../sales/reconciliation";
 import type { Receipt, ReceiptListRow } from "../sales/types";
 import { useStateHolder } from "../shell/widgets/use-state-holder";
 import { onReceiptTseDataChange } from "../tse/receipt-data-change";
+import { renderClosingReport } from "./day-closing";
 import type { SidePanelProps } from "./panel-frame";
 import { isPaid, ReceiptBrowser } from "./receipt-browser";
 import { ReceiptDetail } from "./receipt-detail";
@@ -72,7 +68,7 @@ export function ReceiptListPanel(props: ReceiptListPanelProps) {
       // The screen puts the report in place of a receipt that was opened meanwhile.
       onViewingReceiptChange(browser.getState().selected);
     };
-    renderReport(reconciliationId).then(show, (error) => {
+    renderClosingReport(reconciliationId).then(show, (error) => {
       show(null);
       if (isLatest) onReportError(errorMessage(error, t("recon.previewFailed")));
     });
@@ -136,12 +132,6 @@ export function ReceiptListPanel(props: ReceiptListPanelProps) {
       {detail && <View style={styles.above}>{detail}</View>}
     </View>
   );
-}
-
-async function renderReport(reconciliationId: number): Promise<ReceiptRenderResult> {
-  const report = await buildReconciliationReport(reconciliationId);
-  if (!report) throw new Error("missing");
-  return renderReconciliation(buildReconciliationRenderRequest(report));
 }
 
 const styles = StyleSheet.create({
