@@ -58,6 +58,16 @@ test.each([
   expect(listCopies("beiseite")).toHaveLength(kind === "gone" ? 0 : 1);
 });
 
+test("on a full disk the till starts far enough to say so, and sells once there is room", async () => {
+  change("PRAGMA journal_mode = WAL")();
+  till = await startTill({ dataFolder: folder, isDiskFull: true });
+  await till.page.getByRole("heading", { name: "Der Speicherplatz ist voll" }).waitFor();
+  await screenshot(till.page, "database-disk-full");
+  await till.close();
+  till = await startTill({ dataFolder: folder });
+  await till.page.getByTestId("pos-settings").waitFor();
+});
+
 test("a newer database is left alone", async () => {
   change("UPDATE settings SET value = '99' WHERE key = 'dbversion'")();
   till = await startTill({ dataFolder: folder });

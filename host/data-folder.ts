@@ -23,6 +23,8 @@ export function takeDataFolder(folder: string): Database.Database {
     // A folder that was there already is somebody's: its mode stays. The files are the owner's alone in any case.
     if (mkdirSync(folder, { recursive: true, mode: 0o700 })) chmodSync(folder, 0o700);
     const lock = new Database(join(folder, "start.lock"), { timeout: LOCK_WAIT_MS });
+    // Its journal would need room, and on a full disk the page is to tell what's wrong.
+    lock.pragma("journal_mode = MEMORY");
     lock.exec("BEGIN EXCLUSIVE");
     return lock;
   } catch (error) {

@@ -17,6 +17,8 @@ export interface TillOptions {
   locale?: string;
   viewport?: { width: number; height: number };
   hasTouch?: boolean;
+  /** The host can make no file longer than 1 KB, as on a full disk. */
+  isDiskFull?: boolean;
   /** Without it, the one that serves all tests. */
   browser?: Browser;
 }
@@ -52,11 +54,17 @@ function connectBrowser(): Promise<Browser> {
   return testBrowser;
 }
 
-async function startHost(dataFolder: string, downloadsFolder: string, deployment: Partial<Deployment>) {
+async function startHost(
+  dataFolder: string,
+  downloadsFolder: string,
+  { deployment = {}, isDiskFull = false }: TillOptions,
+) {
   const deploymentFile = join(dataFolder, "deployment.json");
   writeFileSync(deploymentFile, JSON.stringify(deployment));
   const options = ["--no-open", "--port", "0", "--data", dataFolder, "--deployment", deploymentFile];
-  const host = spawn(process.execPath, ["build/host/main.js", ...options], {
+  const command = [process.execPath, "build/host/main.js", ...options];
+  const [program, ...args] = isDiskFull ? ["sh", "-c", 'ulimit -f 1 && exec "$0" "$@"', ...command] : command;
+  const host = spawn(program!, args, {
     stdio: ["ignore", "pipe", "inherit"],
     env: { ...process.env, XDG_DOWNLOAD_DIR: downloadsFolder },
   });
@@ -74,7 +82,7 @@ export async function startTill(options: TillOptions = {}): Promise<Till> {
   const { viewport = { width: 1280, height: 800 } } = options;
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), "kolvani-"));
   const downloadsFolder = join(dataFolder, "downloads");
-  const started = build === "device" ? await startHost(dataFolder, downloadsFolder, deployment) : undefined;
+  const started = build === "device" ? await startHost(dataFolder, downloadsFolder, options) : undefined;
   const address = started?.address ?? (await getProvided("browserBuildUrl"));
 
   const context = await (options.browser ?? (await connectBrowser())).newContext({ locale, viewport, hasTouch });

@@ -6,7 +6,8 @@ const TROUBLES: readonly [code: RegExp, trouble: DatabaseTrouble][] = [
   [/^DATABASE_MISSING$/, "missing"],
   [/^(SQLITE_(READONLY|CANTOPEN|PERM|AUTH)|EACCES$|EPERM$|EROFS$)/, "readOnly"],
   [/^DATABASE_NEWER$/, "newer"],
-  [/^(SQLITE_FULL|ENOSPC$|EDQUOT$)/, "full"],
+  // The second: there was no room for the file beside the database that its connections share.
+  [/^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC$|EDQUOT$)/, "full"],
 ];
 
 /** What is wrong with the database file, where a user can do something about it. */
