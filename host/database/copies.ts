@@ -1,6 +1,6 @@
 import { createReadStream, createWriteStream, readFileSync, renameSync, rmSync } from "node:fs";
 import { open } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGunzip, gzipSync } from "node:zlib";
 import Database from "better-sqlite3";
@@ -17,6 +17,7 @@ import { createSchema } from "../../src/storage/schema";
 import { CORE_TABLES, DB_NAME } from "../../src/storage/schema-layout";
 import { NO_CURSORS } from "../../src/storage/settings/sync-bookkeeping";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
+import { requireRoomFor } from "../disk-room";
 import { reserveInDownloads } from "../modules/downloads";
 import { makeSingleFile, removeDatabaseFile, SLIM_NAME, toImportName } from "./database-files";
 import { createFileEngine } from "./sqlite-engine";
@@ -32,6 +33,10 @@ export function createDatabaseCopies(dataFolder: string) {
   async function copyDatabase(target: string): Promise<void> {
     const source = new Database(join(dataFolder, DB_NAME), { readonly: true, fileMustExist: true });
     try {
+      const [pages, pageBytes] = ["page_count", "page_size"].map((name) =>
+        Number(source.pragma(name, { simple: true })),
+      );
+      await requireRoomFor(pages! * pageBytes!, dirname(target));
       await source.backup(target, { progress: ({ totalPages }) => totalPages });
     } finally {
       source.close();

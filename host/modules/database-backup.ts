@@ -7,6 +7,7 @@ import { runExclusively } from "../../src/storage/run-exclusively";
 import { DB_NAME } from "../../src/storage/schema-layout";
 import type { CopyJob, CopyOutcome } from "../database/copies-thread";
 import { removeDatabaseFile, removeUnfinishedCopies, toImportName } from "../database/database-files";
+import { requireRoomFor } from "../disk-room";
 
 export function createDatabaseBackup(dataFolder: string) {
   removeUnfinishedCopies(dataFolder);
@@ -31,6 +32,7 @@ export function createDatabaseBackup(dataFolder: string) {
     async receiveDatabase(piece, position) {
       const path = join(dataFolder, toImportName(DB_NAME));
       try {
+        await requireRoomFor(piece.length, dataFolder);
         const file = await open(path, position === 0 ? "w" : "r+", 0o600);
         try {
           // A disk that fills up takes a part without a complaint, and refuses only the next one.

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import Database from "better-sqlite3";
 import type { StoredBody, StoredUploadModule } from "../../src/platform/stored-upload";
 import { checkDatabaseName } from "../database/database-files";
+import { measureFreeBytes } from "../disk-room";
 import { requestWhole } from "./https";
 
 /** Reads beside the database's own thread, piece by piece: a long read would keep the log from being emptied. */
@@ -16,6 +17,7 @@ export function createStoredUpload(dataFolder: string) {
         file.close();
       }
     },
+    measureFreeBytes: () => measureFreeBytes(dataFolder),
   } satisfies StoredUploadModule;
 }
 

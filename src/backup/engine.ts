@@ -2,11 +2,13 @@ import { errorMessage } from "../platform/values";
 import { runtimeSingleton } from "../storage/runtime-singleton";
 import { getS3BackupSettings } from "../storage/settings/s3-backup";
 import { callSafely, StatusHolder } from "../storage/status-holder";
-import { enqueueMissedReceipts, getQueueError, isBackupOn, writeClosingDocument } from "./enqueue";
-import { deleteStrayPieces } from "./pieces";
+import { describeMissedBackups, enqueueMissedReceipts, isBackupOn, writeClosingDocument } from "./enqueue";
 import {
+  countMissedBackups,
+  countMissedBackupsAsync,
   countOpenS3BackupItems,
   countOpenS3BackupItemsAsync,
+  getArchiveNotKept,
   listNextS3BackupItems,
   listOpenS3BackupItems,
   listOpenS3BackupItemsAsync,
@@ -44,6 +46,8 @@ export interface S3BackupStatus {
   lastSuccessAt: string | null;
   /** Until the next success. */
   lastError: string | null;
+  /** Why the latest archive of the TSE is missing from the queue, for people; empty: it isn't. */
+  archiveNotKept: string;
 }
 
 export interface S3FlushResult {
@@ -73,13 +77,13 @@ export class S3BackupEngine {
     flushing: false,
     openCount: 0,
     items: [],
+    archiveNotKept: "",
   });
   private outcome = NO_OUTCOME;
   private retryTimer: ReturnType<typeof setInterval> | undefined;
   private publishTimer: ReturnType<typeof setTimeout> | undefined;
   private publishing: Promise<void> = Promise.resolve();
   private current: Flush | null = null;
-  private hasTidied = false;
 
   constructor() {
     onS3BackupQueueChange(this.publishSoon);
@@ -95,19 +99,19 @@ export class S3BackupEngine {
 
   getStatus(): S3BackupStatus {
     try {
-      return this.describe(listOpenS3BackupItems(), countOpenS3BackupItems());
+      return this.describe(listOpenS3BackupItems(), countOpenS3BackupItems(), countMissedBackups());
     } catch (error) {
       console.error("[Backup] Status not read:", error);
       return this.status.getState();
     }
   }
 
-  private describe(items: readonly S3BackupQueueItem[], openCount: number): S3BackupStatus {
+  private describe(items: readonly S3BackupQueueItem[], openCount: number, missedCount: number): S3BackupStatus {
     const { bucket, region } = getS3BackupSettings();
     const configured = isBackupOn();
     return {
       ...this.outcome,
-      lastError: getQueueError() ?? this.outcome.lastError,
+      lastError: describeMissedBackups(missedCount) ?? this.outcome.lastError,
       configured,
       active: configured && this.retryTimer !== undefined,
       bucket: bucket.trim(),
@@ -115,6 +119,7 @@ export class S3BackupEngine {
       flushing: this.current !== null,
       openCount,
       items,
+      archiveNotKept: configured ? getArchiveNotKept() : "",
     };
   }
 
@@ -125,8 +130,12 @@ export class S3BackupEngine {
   private readonly publish = (): void => {
     clearTimeout(this.publishTimer);
     this.publishTimer = undefined;
-    this.publishing = Promise.all([listOpenS3BackupItemsAsync(), countOpenS3BackupItemsAsync()])
-      .then(([items, openCount]) => this.status.setState(this.describe(items, openCount)))
+    this.publishing = Promise.all([
+      listOpenS3BackupItemsAsync(),
+      countOpenS3BackupItemsAsync(),
+      countMissedBackupsAsync(),
+    ])
+      .then((read) => this.status.setState(this.describe(...read)))
       .catch((error) => console.error("[Backup] Status not read:", error));
   };
 
@@ -134,7 +143,7 @@ export class S3BackupEngine {
   start(): boolean {
     this.halt();
     this.outcome = NO_OUTCOME;
-    this.hasTidied = false;
+    enqueueMissedReceipts();
     this.publish();
     if (!isBackupOn()) return false;
     this.retryTimer = setInterval(this.retryInBackground, S3_BACKUP_RETRY_MS);
@@ -198,8 +207,6 @@ export class S3BackupEngine {
   private async runPasses(flush: Flush, previous?: Promise<unknown>): Promise<S3FlushResult> {
     await previous?.catch(() => {});
     const result: S3FlushResult = { uploaded: 0, failed: 0 };
-    if (!this.hasTidied && !flush.stop.signal.aborted) await deleteStrayPieces();
-    this.hasTidied = true;
     let hasMore = true;
     while (hasMore && !flush.stop.signal.aborted) {
       flush.isRerunWanted = false;

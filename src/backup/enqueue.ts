@@ -1,12 +1,15 @@
+import { formatDateTime, getLocale, t } from "../i18n";
 import { getSumUpTransactionForReceipt } from "../payments/transaction-store";
 import { errorMessage } from "../platform/values";
-import { getReceipt } from "../sales/receipt-queries";
+import { getReceipt, listMissedBackups, setMissedBackup } from "../sales/receipt-queries";
 import { buildReconciliationReport, listReceiptsForReconciliation } from "../sales/reconciliation";
 import type { ReceiptBackupOptions } from "../sales/services";
 import type { Receipt, Reconciliation } from "../sales/types";
 import { buildBackupObjectKey } from "../storage/backup-timestamp";
 import { utf8ToBytes } from "../storage/bytes";
-import { onDatabaseReplaced } from "../storage/database-replaced";
+import { runInTransaction } from "../storage/database";
+import { isDatabaseBeingExchanged, onDatabaseReplaced } from "../storage/database-replaced";
+import { findDatabaseTrouble } from "../storage/database-trouble";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { isS3BackupConfigured } from "../storage/settings/s3-backup";
@@ -24,13 +27,14 @@ import {
   buildSettingsBackupPayload,
   type ReceiptBackupInput,
 } from "./documents";
-import { deletePieces, splitBytes, storePieces } from "./pieces";
+import { deletePieces, storePieces } from "./pieces";
 import {
   enqueueS3BackupItem,
   enqueueS3BackupItems,
   isS3BackupItemEmpty,
   notifyS3BackupQueued,
   type S3BackupQueueItem,
+  setArchiveNotKept,
   setS3BackupItemPieces,
   updatePendingS3BackupItemPayload,
 } from "./queue";
@@ -42,48 +46,41 @@ const SETTINGS_BACKUP_MERGE_MS = 1000;
 export type TseTarBackup =
   (TseTarBackupPayloads & { exportedAt: string; reconciliationId?: number | string | null }) | TseTarBackupInput;
 
-/** Receipts whose backup the database did not take, with the reason that their document gives. */
-const missed = new Map<string, string | undefined>();
-let missedError = "";
 /** Key by receipt: cancelled ones that are just being signed. */
 const beingSigned = new Map<string, string>();
+/** What the latest receipt met that could not be queued. */
+let missedError = "";
 let lastSettings = { objectKey: "", queuedAtMs: 0 };
 
 onDatabaseReplaced(() => {
-  missed.clear();
   beingSigned.clear();
   lastSettings = { objectKey: "", queuedAtMs: 0 };
 });
 
 export const isBackupOn = (): boolean => !isCustomerDisplayMode() && isS3BackupConfigured();
 
-/** Null: nothing is missing from the queue. */
-export function getQueueError(): string | null {
-  return missed.size === 0 ? null : `${missed.size} receipts could not be queued: ${missedError}`;
-}
-
 /**
- * Within the transaction that completes the receipt: neither a crash nor a power cut comes between the two. Never
- * fails, since the customer has paid; what could not be queued is queued with the next upload.
+ * Within the transaction that completes the receipt: neither a crash nor a power cut comes between the two. Whoever
+ * stores the receipt after a failure here marks it as missed.
  */
 export function enqueueReceiptS3Backup(
   receipt: Receipt | string,
   { reason, isBeingSigned = false }: ReceiptBackupOptions = {},
 ): S3BackupQueueItem | null {
-  const id = typeof receipt === "string" ? receipt : receipt.id;
+  if (!isBackupOn()) return null;
   try {
-    if (!isBackupOn()) return null;
     const stored = typeof receipt === "string" ? getReceipt(receipt) : receipt;
-    if (!stored?.id) return null;
-    const item = queueReceipt(stored, reason, isBeingSigned);
-    missed.delete(id);
-    return item;
+    return stored?.id ? queueReceipt(stored, reason, isBeingSigned) : null;
   } catch (error) {
-    console.error(`[Backup] Receipt ${id} not queued:`, error);
-    missed.set(id, reason);
     missedError = errorMessage(error);
-    return null;
+    throw error;
   }
+}
+
+/** Null: nothing is missing from the queue. */
+export function describeMissedBackups(count: number): string | null {
+  if (count === 0 || !isBackupOn()) return null;
+  return [`${count} receipts could not be queued`, missedError].filter(Boolean).join(": ");
 }
 
 function queueReceipt(receipt: Receipt, reason: string | undefined, isBeingSigned: boolean): S3BackupQueueItem {
@@ -109,12 +106,18 @@ function queueReceipt(receipt: Receipt, reason: string | undefined, isBeingSigne
   return item;
 }
 
-/** For receipts whose backup failed to be queued when they were completed. */
+/** For receipts whose backup found no room when they were completed. */
 export function enqueueMissedReceipts(): void {
-  for (const [id, reason] of [...missed]) {
-    // What failed then may have undone the payment, too.
-    if (orNull(() => getReceipt(id))?.status === "open") missed.delete(id);
-    else enqueueReceiptS3Backup(id, { reason });
+  if (!isBackupOn()) return;
+  try {
+    for (const { id, reason } of listMissedBackups()) {
+      runInTransaction(() => {
+        enqueueReceiptS3Backup(id, { reason });
+        setMissedBackup(id, null);
+      });
+    }
+  } catch (error) {
+    console.error("[Backup] Missed receipts not queued:", error);
   }
 }
 
@@ -161,9 +164,7 @@ export async function writeClosingDocument({ objectKey, eventType, entityId }: S
   });
   // Of a till that ended while it wrote them.
   await deletePieces(objectKey);
-  await storePieces(objectKey, splitBytes(utf8ToBytes(body)), (piecesSha256) =>
-    setS3BackupItemPieces(objectKey, piecesSha256),
-  );
+  await storePieces(objectKey, utf8ToBytes(body), (piecesSha256) => setS3BackupItemPieces(objectKey, piecesSha256));
 }
 
 export function enqueueSettingsS3Backup(source: SettingsSavedTag = "settings"): S3BackupQueueItem | null {
@@ -184,18 +185,39 @@ export function enqueueSettingsS3Backup(source: SettingsSavedTag = "settings"): 
   return item;
 }
 
-/** The archive comes before its description, and neither without the other. */
-export async function enqueueTseTarS3Backup(
-  tar: TseTarBackup | null | undefined,
-): Promise<{ tarItem: S3BackupQueueItem; metaItem: S3BackupQueueItem } | null> {
+interface QueuedArchive {
+  tarItem: S3BackupQueueItem;
+  metaItem: S3BackupQueueItem;
+}
+
+/** The latest archive holds all that the ones before it do: only one that is missing now is worth telling. */
+export async function enqueueTseTarS3Backup(tar: TseTarBackup | null | undefined): Promise<QueuedArchive | null> {
   if (!isBackupOn() || !tar) return null;
+  try {
+    const queued = await enqueueArchive(tar);
+    setArchiveNotKept("");
+    return queued;
+  } catch (cause) {
+    const isFull = findDatabaseTrouble(cause) === "full";
+    const megabytes = Math.ceil(tar.bytes.length / 1e6);
+    const message = isFull ? t("importExport.archiveNoRoom", { megabytes }) : errorMessage(cause);
+    if (!isDatabaseBeingExchanged()) {
+      const time = formatDateTime(new Date(), getLocale());
+      setArchiveNotKept(t("importExport.archiveNotKept", { time, message }));
+    }
+    throw new Error(message, { cause });
+  }
+}
+
+/** The archive comes before its description, and neither without the other. */
+async function enqueueArchive(tar: TseTarBackup): Promise<QueuedArchive> {
   const createdAt = tar.exportedAt ?? new Date().toISOString();
   const payloads =
     "metaBody" in tar ? tar : buildTseTarBackupPayloads({ ...describeTill(), exportedAt: createdAt, ...tar });
   const { tarObjectKey, metaObjectKey, metaBody, metadata, timestamp, bytes } = payloads;
   const { reconciliationId } = tar;
   const entityId = reconciliationId ? `recon-${reconciliationId}` : metadata.tse.serial || timestamp || "tse";
-  return storePieces(tarObjectKey, splitBytes(bytes), async (piecesSha256) => {
+  return storePieces(tarObjectKey, bytes, async (piecesSha256) => {
     const [tarItem, metaItem] = await enqueueS3BackupItems([
       { objectKey: tarObjectKey, eventType: "tsetar", entityId, createdAt, content: { piecesSha256 } },
       { objectKey: metaObjectKey, eventType: "tsetar_meta", entityId, createdAt, content: { payload: metaBody } },

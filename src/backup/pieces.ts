@@ -1,5 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
+import { createNoRoomError, measureFreeBytes, ROOM_TO_SELL_BYTES } from "../platform/disk-room";
 import type { StoredBody } from "../platform/stored-upload";
 import { DB_NAME, initDatabase } from "../storage/database";
 
@@ -11,23 +12,43 @@ const PAUSE_FACTOR = 2;
 /** Keys whose pieces are on their way into the database, and the way to end that. */
 const writing = new Map<string, { stop: AbortController; done: Promise<unknown> }>();
 
-/** Keeps large content apart from the queue, which `enqueue` then tells of it. */
+/** Keeps large content apart from the queue, which `enqueue` then tells of it. Of what fails, nothing stays behind. */
 export function storePieces<Result>(
   objectKey: string,
-  pieces: Iterable<Uint8Array>,
+  content: Uint8Array,
   enqueue: (sha256: string) => Promise<Result>,
 ): Promise<Result> {
   const stop = new AbortController();
-  const done = writePieces(objectKey, pieces, stop.signal)
+  const done = writePieces(objectKey, content, stop.signal)
     .then(enqueue)
+    .catch(async (error) => {
+      // Where not even that succeeds, the next start removes them.
+      await deletePieces(objectKey).catch((failure) => console.error(`[Backup] ${objectKey} not removed:`, failure));
+      throw error;
+    })
     .finally(() => writing.delete(objectKey));
   writing.set(objectKey, { stop, done });
   return done;
 }
 
-async function writePieces(objectKey: string, pieces: Iterable<Uint8Array>, signal: AbortSignal): Promise<string> {
+/** Once the disk is full, SQLite has no room to delete anything either. */
+async function requireRoomFor(bytes: number): Promise<void> {
+  const [freeBytes, { rows }] = await Promise.all([
+    measureFreeBytes(),
+    initDatabase().executeAsync(
+      "SELECT freelist_count * page_size AS unused FROM pragma_freelist_count, pragma_page_size",
+    ),
+  ]);
+  const growth = Math.max(0, bytes - Number(rows.item(0)?.unused));
+  if (freeBytes < growth + ROOM_TO_SELL_BYTES) throw createNoRoomError(freeBytes);
+}
+
+async function writePieces(objectKey: string, content: Uint8Array, signal: AbortSignal): Promise<string> {
   const hash = sha256.create();
-  for (const bytes of pieces) {
+  for (let start = 0; start < content.length; start += PIECE_BYTES) {
+    // Each time: others write on this disk, too.
+    await requireRoomFor(content.length - start);
+    const bytes = content.subarray(start, start + PIECE_BYTES);
     hash.update(bytes);
     const startMs = performance.now();
     await initDatabase().executeAsync("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES (?, ?)", [
@@ -39,10 +60,6 @@ async function writePieces(objectKey: string, pieces: Iterable<Uint8Array>, sign
     signal.throwIfAborted();
   }
   return bytesToHex(hash.digest());
-}
-
-export function* splitBytes(bytes: Uint8Array): Generator<Uint8Array> {
-  for (let start = 0; start < bytes.length; start += PIECE_BYTES) yield bytes.subarray(start, start + PIECE_BYTES);
 }
 
 export async function findStoredPieces(objectKey: string): Promise<StoredBody> {
@@ -62,17 +79,6 @@ export async function findStoredPieces(objectKey: string): Promise<StoredBody> {
 export async function deletePieces(objectKey: string): Promise<void> {
   const { ids } = await findStoredPieces(objectKey);
   for (const id of ids) await initDatabase().executeAsync("DELETE FROM s3_backup_pieces WHERE id = ?", [id]);
-}
-
-/** Left behind by a till that ended while it wrote or deleted them. */
-export async function deleteStrayPieces(): Promise<void> {
-  const { rows } = await initDatabase().executeAsync(
-    `SELECT DISTINCT object_key FROM s3_backup_pieces
-     WHERE object_key NOT IN (SELECT object_key FROM s3_backup_queue)`,
-  );
-  for (const { object_key } of rows._array) {
-    if (!writing.has(String(object_key))) await deletePieces(String(object_key));
-  }
 }
 
 /** Once this has settled, nothing here writes any more. What was half written is lost. */

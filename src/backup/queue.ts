@@ -1,9 +1,11 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { SqlCommand, SqlRow, SqlValue } from "../platform/sqlite";
 import { trimmedText } from "../platform/values";
+import { COUNT_MISSED_BACKUPS } from "../sales/receipt-queries";
 import { base64ToBytes, sha256Bytes, utf8ToBytes } from "../storage/bytes";
 import { initDatabase } from "../storage/database";
 import { createListenerSet } from "../storage/listeners";
+import { getSetting, S3_ARCHIVE_NOT_KEPT_KEY, setSetting } from "../storage/settings-store";
 import type { S3BackupEventType } from "./documents";
 import { deletePieces, findStoredPieces } from "./pieces";
 import { createBytesBody, createPiecesBody, type UploadBody } from "./upload-body";
@@ -49,6 +51,15 @@ export const onS3BackupQueueChange = (listener: () => void): (() => void) => cha
 /** When there is something new to upload. */
 export const onS3BackupQueued = (listener: () => void): (() => void) => queuedListeners.add(listener);
 export const notifyS3BackupQueued = (): void => queuedListeners.notify();
+
+/** Why the latest archive of the TSE isn't here; empty: it is. */
+export const getArchiveNotKept = (): string => getSetting(S3_ARCHIVE_NOT_KEPT_KEY);
+
+export function setArchiveNotKept(text: string): void {
+  if (getArchiveNotKept() === text) return;
+  setSetting(S3_ARCHIVE_NOT_KEPT_KEY, text);
+  changeListeners.notify();
+}
 
 function mapQueueRow(row: SqlRow): S3BackupQueueItem {
   const text = (column: string) => String(row[column] ?? "");
@@ -116,13 +127,14 @@ export async function listNextS3BackupItems(limit = S3_BACKUP_LIST_LIMIT): Promi
 
 const COUNT_OPEN = `SELECT COUNT(*) AS count FROM s3_backup_queue WHERE ${OPEN}`;
 
-export function countOpenS3BackupItems(): number {
-  return Number(initDatabase().execute(COUNT_OPEN).rows.item(0)?.count);
-}
+const count = (sql: string) => () => Number(initDatabase().execute(sql).rows.item(0)?.count);
+const countAsync = (sql: string) => async () => Number((await initDatabase().executeAsync(sql)).rows.item(0)?.count);
 
-export async function countOpenS3BackupItemsAsync(): Promise<number> {
-  return Number((await initDatabase().executeAsync(COUNT_OPEN)).rows.item(0)?.count);
-}
+export const countOpenS3BackupItems = count(COUNT_OPEN);
+export const countOpenS3BackupItemsAsync = countAsync(COUNT_OPEN);
+/** Receipts that are still to be queued. */
+export const countMissedBackups = count(COUNT_MISSED_BACKUPS);
+export const countMissedBackupsAsync = countAsync(COUNT_MISSED_BACKUPS);
 
 export async function isS3BackupItemEmpty(objectKey: string): Promise<boolean> {
   const { rows } = await initDatabase().executeAsync(

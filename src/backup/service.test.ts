@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { S3BucketPeer, S3Mishap } from "../../peers/s3-bucket";
+import { ROOM_TO_SELL_BYTES } from "../platform/disk-room";
 import { getPlatform } from "../platform/platform";
 import { receiptWriteArgs } from "../sales/line-operations";
 import { cancelReceipt } from "../sales/receipt-lifecycle";
@@ -124,7 +125,6 @@ describe("a sale", () => {
         throw new Error("disk");
       });
     expect(undone).toThrow("disk");
-    expect(getS3BackupStatus().lastError).toContain("no room");
     getDatabase().execute("DROP TRIGGER refuse");
     vi.advanceTimersByTime(30_000);
     vi.useRealTimers();
@@ -302,9 +302,28 @@ describe("large content", () => {
     });
   });
 
-  test("half an archive, and one of which only the deletion was lost, don't stay", async () => {
-    getDatabase().execute("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES ('half.tar', x'00')");
-    startS3BackupService();
-    await expect.poll(() => getDatabase().execute("SELECT id FROM s3_backup_pieces").rows.length, SLOW).toBe(0);
+  test("an archive that doesn't fit leaves nothing behind but the reason, until the next one is queued", async () => {
+    await stopS3BackupService();
+    const setRoom = (pages: number) => getDatabase().execute(`PRAGMA max_page_count = ${pages}`);
+    const enqueue = () => enqueueTseTarS3Backup({ bytes: new Uint8Array(5e6), tarSha256: "", source: "epson" });
+    getDatabase().execute("VACUUM");
+    const [{ page_count: pages } = {}] = getDatabase().execute("PRAGMA page_count").rows._array;
+    setRoom(Number(pages) + 700);
+    await expect(enqueue()).rejects.toThrow("zu wenig Speicherplatz");
+    expect(getDatabase().execute("SELECT id FROM s3_backup_pieces").rows.length).toBe(0);
+    expect(payCash(openReceiptWith({})).status).toBe("paid");
+    expect(getS3BackupStatus().archiveNotKept).toMatch(/fehlt in der Datensicherung.* 5 MB/);
+    setRoom(1e6);
+
+    const modules = getPlatform().modules;
+    const measureFreeBytes = vi.fn().mockResolvedValue(ROOM_TO_SELL_BYTES - 1);
+    modules.StoredUpload = { send: vi.fn(), measureFreeBytes };
+    const writing = vi.spyOn(getDatabase(), "executeAsync");
+    await expect(enqueue()).rejects.toThrow("zu wenig Speicherplatz");
+    expect(writing.mock.calls.filter(([sql]) => sql.startsWith("INSERT"))).toEqual([]);
+    writing.mockRestore();
+    delete modules.StoredUpload;
+    await enqueue();
+    expect(getS3BackupStatus().archiveNotKept).toBe("");
   });
 });

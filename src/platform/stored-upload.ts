@@ -13,4 +13,6 @@ export interface StoredBody {
 /** Sends what is too large to pass through the page. */
 export interface StoredUploadModule {
   send(request: HttpsRequest, body: StoredBody): Promise<Omit<HttpsResponse, "text">>;
+  /** On the disk that holds the databases. */
+  measureFreeBytes(): Promise<number>;
 }

@@ -15,7 +15,13 @@ import {
 } from "../sales/line-operations";
 import { createReceiptFromOrder } from "../sales/order-import";
 import type { SoldOption } from "../sales/product-expansion";
-import { cancelReceipt, createOpenReceipt, parkReceipt, unparkReceipt } from "../sales/receipt-lifecycle";
+import {
+  backUpSignedReceipt,
+  cancelReceipt,
+  createOpenReceipt,
+  parkReceipt,
+  unparkReceipt,
+} from "../sales/receipt-lifecycle";
 import {
   countParkedReceipts,
   findReceiptForOrder,
@@ -194,7 +200,7 @@ export class ReceiptActions {
         .finishTseTransaction(id, "cash")
         .catch((error) => console.error("[TSE] Finish failed during cancel:", error));
       const stored = getReceipt(id) ?? cancelled;
-      services.enqueueReceiptS3Backup(stored);
+      backUpSignedReceipt(stored);
       if (!stored.tseFinish) this.state.showMessage(t("receipt.tseError", "TSE Error"));
     } catch (error) {
       this.showError(error, t("pos.cannotCancelReceipt", "Cannot cancel receipt"));

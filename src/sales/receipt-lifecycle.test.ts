@@ -4,7 +4,7 @@ import { getSetting, setSetting, TSE_KEYS } from "../storage/settings-store";
 import { receiptWriteArgs } from "./line-operations";
 import { skipReceiptNumbers } from "./receipt-id";
 import * as lifecycle from "./receipt-lifecycle";
-import { getReceipt } from "./receipt-queries";
+import { getReceipt, listMissedBackups } from "./receipt-queries";
 import { formatReceiptId, ReceiptNotMutableError, TseNotPairedError } from "./receipt-rows";
 import { registerSalesServices } from "./services";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
@@ -124,5 +124,6 @@ test("a backup for which the disk has no room doesn't undo the sale", () => {
     },
   });
   expect(payCash(receipt)).toEqual(getReceipt(receipt.id));
-  expect([getReceipt(receipt.id)?.status, backedUp]).toEqual(["paid", ["paid", "paid"]]);
+  expect([getReceipt(receipt.id)?.status, backedUp]).toEqual(["paid", ["paid"]]);
+  expect(listMissedBackups()).toEqual([{ id: receipt.id, reason: "" }]);
 });

@@ -5,7 +5,7 @@ import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { isTseConfigured } from "../storage/settings/tse";
 import { cashChange, roundToCents, toNumber } from "./money";
 import { takeNextReceiptId } from "./receipt-id";
-import { getReceipt } from "./receipt-queries";
+import { getReceipt, setMissedBackup } from "./receipt-queries";
 import {
   mapReceiptRow,
   RECEIPT_ROW_COLUMNS,
@@ -28,7 +28,7 @@ export interface ReceiptContent {
   lines?: ReceiptLine[];
 }
 
-type Changes = { [Column in ReceiptColumn]?: SqlValue };
+type Changes = { [Column in ReceiptColumn | "missed_backup"]?: SqlValue };
 
 export function resolveReceiptCurrency(): string {
   return getBaseInfoSettings().currency.trim() || "EUR";
@@ -70,7 +70,7 @@ function changeReceipt(
 
 /**
  * A power cut between a sale and its backup would keep the receipt out of the bucket for ever, so both are stored
- * together. Where there is no room for both, the sale counts: the customer has paid.
+ * together. Where there is no room for both, the sale counts, since the customer has paid, and is marked.
  */
 function completeReceipt(
   id: string,
@@ -81,18 +81,32 @@ function completeReceipt(
   const services = getSalesServices();
   // One statement is stored as a whole by itself; the customer needn't wait for a transaction around it.
   if (!services.isReceiptBackupOn()) return changeReceipt(id, statuses, changes);
-  const backUp = (receipt: Receipt) => services.enqueueReceiptS3Backup(receipt, backup);
   let hasRoom = false;
   try {
     return runInTransaction(() =>
       changeReceipt(id, statuses, changes, (receipt) => {
         hasRoom = true;
-        backUp(receipt);
+        services.enqueueReceiptS3Backup(receipt, backup);
       }),
     );
   } catch (error) {
     if (!hasRoom) throw error;
-    return changeReceipt(id, statuses, changes, backUp);
+    console.error(`[Backup] Receipt ${id} not queued:`, error);
+    return changeReceipt(id, statuses, { ...changes, missed_backup: backup.reason ?? "" });
+  }
+}
+
+/** For a cancelled receipt that was backed up before the TSE had signed it. */
+export function backUpSignedReceipt(receipt: Receipt): void {
+  try {
+    getSalesServices().enqueueReceiptS3Backup(receipt);
+  } catch (error) {
+    console.error(`[Backup] Signature of ${receipt.id} not queued:`, error);
+    try {
+      setMissedBackup(receipt.id, "");
+    } catch {
+      // The receipt itself is in the queue or marked already.
+    }
   }
 }
 

@@ -152,6 +152,22 @@ export function markReceiptSynced(id: string): Receipt | null {
   return setReceiptColumns(id, { synced: "1" });
 }
 
+/** Completed receipts whose backup found no room in its queue, oldest first. */
+export function listMissedBackups({ limit }: ListOptions = {}): { id: string; reason: string }[] {
+  const { rows } = initDatabase().execute(
+    "SELECT id, missed_backup FROM receipts WHERE missed_backup IS NOT NULL ORDER BY created_at LIMIT ?",
+    [limitOf(limit, 100)],
+  );
+  return rows._array.map(({ id, missed_backup }) => ({ id: String(id), reason: String(missed_backup) }));
+}
+
+export const COUNT_MISSED_BACKUPS = "SELECT COUNT(*) AS count FROM receipts WHERE missed_backup IS NOT NULL";
+
+/** Null: it is queued. */
+export function setMissedBackup(id: string, reason: string | null): void {
+  initDatabase().execute("UPDATE receipts SET missed_backup = ? WHERE id = ?", [reason, id]);
+}
+
 /** What a TSE call needs to know of a receipt, as stored now. */
 export function getReceiptTseContext(
   receiptOrId: Receipt | string | null | undefined,

@@ -32,7 +32,7 @@ export interface SalesServices {
   getTseSerial(): string;
   /** Whether completed receipts are backed up. */
   isReceiptBackupOn(): boolean;
-  /** Never fails. */
+  /** Called within the transaction that stores the receipt; after a failure, the receipt has to be marked as missed. */
   enqueueReceiptS3Backup(receipt: Receipt, options?: ReceiptBackupOptions): unknown;
   /** Called within the closing's transaction: a failure undoes the closing. */
   enqueueReconciliationS3Backup(closing: Reconciliation): unknown;

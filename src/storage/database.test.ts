@@ -77,7 +77,7 @@ describe("schema", () => {
     expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false, isUsable: true });
     expect([listTables(connection).length, readDbVersion(connection)]).toEqual([11, 2]);
     const indexes = connection.execute("SELECT COUNT(*) AS c FROM sqlite_master WHERE name LIKE 'idx_%'");
-    expect(indexes.rows.item(0)?.c).toBe(23);
+    expect(indexes.rows.item(0)?.c).toBe(24);
     const execute = vi.spyOn(connection, "execute");
     initDatabase();
     expect(execute).not.toHaveBeenCalled();
@@ -118,6 +118,17 @@ describe("schema", () => {
         return;
       }
     }
+  });
+
+  it("removes parts of uploads that nobody will finish", () => {
+    const connection = initDatabase();
+    connection.execute(`INSERT INTO s3_backup_queue (object_key, event_type, payload, created_at, updated_at)
+      VALUES ('whole.tar', 'tsetar', '', '2026', '2026')`);
+    connection.execute("INSERT INTO s3_backup_pieces (object_key, bytes) VALUES ('whole.tar', 'a'), ('half.tar', 'b')");
+    createSchema(connection);
+    expect(connection.execute("SELECT object_key FROM s3_backup_pieces").rows._array).toEqual([
+      { object_key: "whole.tar" },
+    ]);
   });
 
   it("tries again while another connection holds the file", () => {

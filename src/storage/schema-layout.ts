@@ -87,6 +87,8 @@ export const TABLES = {
       tse_finish_json: "TEXT",
       tse_context_json: "TEXT",
       tse_error: "TEXT",
+      // The reason that the backup's document is to give, or an empty text. Null: nothing is missing from the queue.
+      missed_backup: "TEXT",
     },
   },
   reconciliations: {
@@ -169,7 +171,7 @@ export const CORE_TABLES: readonly TableName[] = ["settings", "products", "recei
 /** Columns that older files may lack; the schema creation adds them with their declaration above. */
 export const ADDED_COLUMNS = {
   products: ["use_stock", "stock"],
-  receipts: ["customer_id", "external_order_number", "synced"],
+  receipts: ["customer_id", "external_order_number", "synced", "missed_backup"],
   reconciliations: ["unsent"],
   s3_backup_queue: ["pieces_sha256"],
 } as const satisfies { [Table in TableName]?: readonly string[] };
@@ -211,6 +213,7 @@ export const SALES_INDEXES = [
   // Asked for after every sale; without it each one reads through all receipts ever made.
   `idx_receipts_not_uploaded ON receipts(COALESCE(completed_at, created_at))
      WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))`,
+  "idx_receipts_missed_backup ON receipts(created_at) WHERE missed_backup IS NOT NULL",
   "idx_s3_backup_queue_status_created ON s3_backup_queue(status, created_at ASC)",
   "idx_s3_backup_queue_attempts ON s3_backup_queue(attempts, created_at)",
   "idx_s3_backup_pieces_key ON s3_backup_pieces(object_key)",

@@ -22,6 +22,7 @@ const BUSY_ATTEMPTS = 3;
 export function createSchema(connection: DatabaseConnection): TableName[] {
   refuseNewerDatabase(connection);
   const lost = findLostTables(connection);
+  removeStrayPieces(connection);
   retryWhileBusy(() =>
     runTransactionOn(connection, () => {
       connection.execute(createTableSql("settings"));
@@ -31,6 +32,22 @@ export function createSchema(connection: DatabaseConnection): TableName[] {
   );
   retryWhileBusy(() => runDatabaseUpgrades(connection));
   return lost;
+}
+
+/**
+ * Parts of uploads that a till left behind which ended while it wrote or deleted them. They go before anything needs
+ * room, and one by one: each deletion has to find room in SQLite's log.
+ */
+function removeStrayPieces(connection: DatabaseConnection): void {
+  try {
+    const { rows } = connection.execute(
+      "SELECT id FROM s3_backup_pieces WHERE object_key NOT IN (SELECT object_key FROM s3_backup_queue)",
+    );
+    for (const { id } of rows._array) connection.execute("DELETE FROM s3_backup_pieces WHERE id = ?", [id!]);
+  } catch (error) {
+    // The file may still lack the table, or be full for another reason, which whoever writes next will tell.
+    if (!/no such table/.test((error as Error).message)) console.error("[Database] Stray pieces not removed:", error);
+  }
 }
 
 function findLostTables(connection: DatabaseConnection): TableName[] {

@@ -49,6 +49,9 @@ export const S3_BACKUP_KEYS = {
   secretKey: "s3backupsecretkey",
 } as const;
 
+/** Why the latest archive of the TSE is missing from the bucket, as a text for people. */
+export const S3_ARCHIVE_NOT_KEPT_KEY = "s3backuparchivenotkept";
+
 export const TSE_KEYS = {
   mode: "tsemode",
   epsonPrinterId: "epsontseprinterid",

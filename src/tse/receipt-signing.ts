@@ -12,6 +12,7 @@ import {
   saveReceiptTseFinish,
   saveReceiptTseStart,
   sendReceiptTseFinish,
+  setMissedBackup,
   setReceiptTseError,
 } from "../sales/receipt-queries";
 import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
@@ -249,11 +250,20 @@ export function completeReceiptContexts(): string[] {
 
 /** For receipts that were backed up without their signature: the new backup is stored together with it. */
 function withLateBackup(id: string, save: () => void): void {
-  runInTransaction(() => {
-    save();
-    const receipt = getReceipt(id);
-    if (receipt) getSalesServices().enqueueReceiptS3Backup(receipt, { reason: "tse_finish_backfill" });
-  });
+  const reason = "tse_finish_backfill";
+  try {
+    runInTransaction(() => {
+      save();
+      const receipt = getReceipt(id);
+      if (receipt) getSalesServices().enqueueReceiptS3Backup(receipt, { reason });
+    });
+  } catch {
+    // On a full disk there may be room for the signature alone.
+    runInTransaction(() => {
+      save();
+      setMissedBackup(id, reason);
+    });
+  }
 }
 
 function tseFinishFailed(): Error {

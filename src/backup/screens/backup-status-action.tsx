@@ -9,11 +9,12 @@ import { StatusAction } from "../../shell/widgets/status-action";
 import { StatusHeading } from "../../shell/widgets/status-lines";
 import { explainBackupFailure } from "../failure-texts";
 import { getS3BackupStatus, onS3BackupStatusChange, retryS3BackupQueue, type S3BackupStatus } from "../service";
-import { QueueList } from "./queue-list";
+import { isBackupIncomplete, QueueList } from "./queue-list";
 import { RetryButton } from "./retry-button";
 
-export function backupIconColor({ openCount, active }: S3BackupStatus, colors: ThemeColors): string {
-  if (openCount > 0) return colors.error;
+export function backupIconColor(status: S3BackupStatus, colors: ThemeColors): string {
+  const { openCount, active } = status;
+  if (openCount > 0 || isBackupIncomplete(status)) return colors.error;
   return active ? colors.primary : colors.onSurfaceVariant;
 }
 
@@ -64,7 +65,7 @@ function describeState({ flushing, active, openCount, configured }: S3BackupStat
 function Summary({ status }: { status: S3BackupStatus }) {
   const { t, locale } = use(LocaleContext);
   const { colors } = useAppTheme();
-  const { configured, bucket, region, lastSuccessAt, lastError } = status;
+  const { configured, bucket, region, lastSuccessAt, lastError, archiveNotKept } = status;
   const state = describeState(status, colors);
   const time = lastSuccessAt ? formatDateTime(new Date(lastSuccessAt), locale) : t("common.never");
   return (
@@ -85,6 +86,7 @@ function Summary({ status }: { status: S3BackupStatus }) {
           {t("importExport.s3QueueNotConfigured")}
         </Text>
       )}
+      <ErrorText variant="bodySmall" text={archiveNotKept} testID="backup-archive-not-kept" />
       <ErrorText variant="bodySmall" text={lastError ?? ""} explanation={explainBackupFailure(lastError)} />
     </View>
   );

@@ -11,10 +11,15 @@ export interface QueueListProps {
   maxErrorLines: number;
 }
 
+/** Something that belongs into the queue has not got there. */
+export const isBackupIncomplete = ({ lastError, archiveNotKept }: S3BackupStatus): boolean =>
+  Boolean(lastError || archiveNotKept);
+
 /** What still waits for its upload, or why nothing does. */
-export function QueueList({ status: { items, configured }, maxHeight, maxErrorLines }: QueueListProps) {
+export function QueueList({ status, maxHeight, maxErrorLines }: QueueListProps) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
+  const { items, configured } = status;
   if (items.length > 0) {
     return (
       <ScrollView style={{ maxHeight }} contentContainerStyle={styles.list} {...{ tabIndex: 0 }}>
@@ -22,6 +27,13 @@ export function QueueList({ status: { items, configured }, maxHeight, maxErrorLi
           <QueueItem key={item.id} item={item} maxErrorLines={maxErrorLines} />
         ))}
       </ScrollView>
+    );
+  }
+  if (configured && isBackupIncomplete(status)) {
+    return (
+      <Text variant="bodyMedium" style={{ color: colors.error }}>
+        {t("importExport.s3QueueIncomplete")}
+      </Text>
     );
   }
   return (

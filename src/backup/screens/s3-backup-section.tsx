@@ -3,6 +3,7 @@ import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { AppSnackbar } from "../../shell/widgets/app-snackbar";
 import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
+import { ErrorText } from "../../shell/widgets/error-text";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
@@ -67,6 +68,7 @@ export function S3BackupSection({ disabled = false }: { disabled?: boolean }) {
         </Text>
         <RetryButton status={status} onPress={editor.onRetry} testID="s3-retry" />
       </View>
+      <ErrorText text={status.archiveNotKept} />
       <QueueList status={status} maxHeight={360} maxErrorLines={3} />
       <AppSnackbar visible={snackbar !== ""} onDismiss={editor.dismissSnackbar}>
         {snackbar}

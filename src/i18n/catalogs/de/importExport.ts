@@ -43,6 +43,10 @@ export const importExport = {
   s3SaveFailed: "Einstellungen der S3-Datensicherung konnten nicht gespeichert werden",
   s3QueueTitle: "Offene Warteschlange ({{count}})",
   s3QueueEmpty: "Warteschlange leer — alle Datensicherungen hochgeladen.",
+  s3QueueIncomplete: "Die Warteschlange ist leer, aber es ist nicht alles gesichert.",
+  archiveNotKept: "Das TSE-Archiv vom {{time}} fehlt in der Datensicherung. {{message}}",
+  archiveNoRoom:
+    "Mit seinen {{megabytes}} MB bliebe auf diesem Gerät zu wenig Speicherplatz für neue Belege. Bitte Platz schaffen: Der nächste Tagesabschluss holt alles nach.",
   s3QueueNotConfigured:
     "S3-Bucket, Zugriffsschlüssel und geheimen Schlüssel eintragen, um die automatische Datensicherung zu aktivieren.",
   s3QueueRetryButton: "Erneut hochladen",
