@@ -148,6 +148,26 @@ describe.each([
     expect(getReceipt(receipt.id)?.status).toBe("open");
   });
 
+  test.each([false, true])(
+    "a signature for which the disk had no room is stored once there is some (late: %s)",
+    async (isLate) => {
+      const receipt = await openSignableReceipt();
+      getDatabase().execute(`CREATE TEMP TRIGGER full BEFORE UPDATE OF tse_finish_json ON receipts
+      BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+      if (isLate) {
+        publishTseSnapshot({ lastError: "no answer" });
+        tse.setDelay(1_300);
+      }
+      expect((await sell(receipt)).tseFinish).toBeNull();
+      await tseEngine.refresh();
+      expect(getReceipt(receipt.id)?.tseError).toBeNull();
+      getDatabase().execute("DROP TRIGGER full");
+      await vi.waitFor(() => expect(getReceipt(receipt.id)?.tseFinish).not.toBeNull(), 8_000);
+      expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
+      expect(countFinishes(tse.signing)).toBe(1);
+    },
+  );
+
   test("a signature lost on its way back is marked, never repeated by itself, and made anew on request", async () => {
     const receipt = await openSignableReceipt();
     tse.setMishap("drop-after-signing");

@@ -34,6 +34,7 @@ import {
   noteSerialOfStart,
   waitForPresentSerial,
 } from "./tse-serial";
+import { keepSignature, storeKeptSignature } from "./unstored-signatures";
 
 export { notifyReceiptTseDataChange, onReceiptTseDataChange } from "./receipt-data-change";
 
@@ -57,7 +58,10 @@ const stepsUnderWay = new Set<Promise<unknown>>();
 
 /** Starts and finishes of one receipt take turns, so that each finds on the receipt what the one before has stored. */
 function inTurn<Result>(id: string, step: () => Promise<Result>): Promise<Result> {
-  const turn = runExclusively(`receipt ${id}`, step);
+  const turn = runExclusively(`receipt ${id}`, async () => {
+    storeKeptSignature(id);
+    return step();
+  });
   stepsUnderWay.add(turn);
   const forget = () => void stepsUnderWay.delete(turn);
   turn.then(forget, forget);
@@ -209,11 +213,23 @@ async function signInTransaction(
   // A signature whose answer finds no page can't be fetched later.
   const finish = await forThisDatabase(keepWindowDuring(request));
   forgetRefusal(id);
-  if (isLate()) withLateBackup(id, () => saveReceiptTseFinish(id, finish, context));
-  else {
-    keepWindowDuring(sendReceiptTseFinish(id, finish, context)).catch((error) =>
-      console.error(`[TSE] Signature of ${id} not stored:`, errorMessage(error)),
-    );
+  const storeLate = () => {
+    const save = () => saveReceiptTseFinish(id, finish, context);
+    const { status } = getReceipt(id) ?? receipt;
+    if (isCompleted({ status })) withLateBackup(id, save);
+    else save();
+    notifyReceiptTseDataChange({ finishedIds: [id] });
+  };
+  const keep = (error: unknown) => keepSignature(id, storeLate, error);
+  if (!isLate()) {
+    keepWindowDuring(sendReceiptTseFinish(id, finish, context)).catch(keep);
+    return;
+  }
+  try {
+    withLateBackup(id, () => saveReceiptTseFinish(id, finish, context));
+  } catch (error) {
+    keep(error);
+    throw error;
   }
 }
 
