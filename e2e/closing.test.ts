@@ -79,4 +79,13 @@ test("the day is closed once, whatever fails around it, and its copy survives a 
     report: { salesCount: 2, grossTotal: (2 * jam.priceCents) / 100 },
     receipts: [{ id: "R-00002" }, { id: "R-00001" }],
   });
+
+  mailServer.setFaults({});
+  cashier.page = shop.till.page;
+  await cashier.press("pos-reconciliation");
+  await cashier.press("send-again-1-report");
+  await cashier.get("reconciliation-failed-1-report").waitFor({ state: "detached" });
+  expect(mailServer.mails).toMatchObject([{ subject: "Kassenabschluss #1" }]);
+  await cashier.press("dismiss-1-backups");
+  await cashier.get("reconciliation-warnings").waitFor({ state: "detached" });
 }, 90_000);

@@ -118,7 +118,7 @@ function strip(path: string): void {
     const setCursor = database.prepare("UPDATE settings SET value = ? WHERE key = ?");
     for (const [key, value] of Object.entries(NO_CURSORS)) setCursor.run(value, key);
     // The copy is taken while a closing is being sent; a till that starts from it must not send that day once more.
-    database.exec("UPDATE reconciliations SET unsent = ''");
+    database.exec("UPDATE reconciliations SET unsent = '', failures = '{}'");
     // What was deleted stays readable in the file until it is written anew.
     database.exec("VACUUM");
   } finally {

@@ -28,12 +28,13 @@ beforeEach(() => {
 });
 
 const countClosings = () => getDatabase().execute("SELECT id FROM reconciliations").rows.length;
+const listFailures = ({ failedParcels } = closing.getState()) => failedParcels.flatMap(({ failures }) => failures);
 const readUnsent = () =>
   getDatabase()
     .execute("SELECT unsent FROM reconciliations")
     .rows._array.map(({ unsent }) => unsent);
 
-test("what fails after the dialog was closed is told at the next opening, and the window is kept until then", async () => {
+test("what fails is told until it is sent or dismissed, also after a restart, and the window is kept until then", async () => {
   let failMail = (_error: Error) => {};
   vi.mocked(closingMail.sendReconciliationEmail).mockReturnValueOnce(
     new Promise((_resolve, reject) => {
@@ -49,13 +50,24 @@ test("what fails after the dialog was closed is told at the next opening, and th
   // The button of the dialog that was opened again.
   await closing.closeDay();
   await expect.poll(() => closing.getState().preview?.width).toBeGreaterThan(0);
-  await expect.poll(() => closing.getState().warnings).toEqual(["Archiv fehlt"]);
+  await expect.poll(() => listFailures()).toEqual(["Archiv fehlt"]);
   expect(listeners.size).toBe(1);
   closing.closeDialog();
   failMail(new Error("Postfach voll"));
   await run;
-  closing.openDialog();
-  expect(closing.getState()).toMatchObject({ preview: null, warnings: [expect.stringContaining("Postfach voll")] });
+  const [{ closing: day } = {}] = closing.getState().failedParcels;
+  closing = new DayClosing();
+  await closing.refresh();
+  expect(listFailures()).toEqual(["Archiv fehlt", expect.stringContaining("Postfach voll")]);
+  const [archive, report] = closing.getState().failedParcels;
+  vi.mocked(closingMail.sendReconciliationEmail).mockRejectedValueOnce(new Error("kein Internet"));
+  await closing.sendAgain(report!);
+  expect(listFailures()).toEqual(["Archiv fehlt", expect.stringContaining("kein Internet")]);
+  vi.mocked(closingMail.sendReconciliationEmail).mockResolvedValueOnce(true);
+  await closing.sendAgain(report!);
+  expect(closing.getState().failedParcels).toEqual([{ closing: day, parcel: "backups", failures: ["Archiv fehlt"] }]);
+  await closing.dismiss(archive!);
+  expect(listFailures()).toEqual([]);
   expect(listeners.size).toBe(0);
   expect(backups).toHaveBeenCalledOnce();
   expect(countClosings()).toBe(1);
@@ -77,11 +89,12 @@ test("what a till that ended had not sent yet leaves it after the next start, on
     await vi.advanceTimersByTimeAsync(RESEND_DELAY_MS);
     vi.useRealTimers();
     await expect.poll(readUnsent).toEqual([""]);
-    return restarted.getState().warnings;
+    await restarted.refresh();
+    return listFailures(restarted.getState());
   };
   backups.mockResolvedValueOnce({ tseTarExport: null, failures: ["Postfach voll"] });
   expect(await restart()).toEqual(["Postfach voll"]);
-  expect(await restart()).toEqual([]);
+  expect(await restart()).toEqual(["Postfach voll"]);
   expect(backups).toHaveBeenCalledTimes(2);
   expect(report).toHaveBeenCalledOnce();
 });

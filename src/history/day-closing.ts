@@ -17,12 +17,14 @@ import {
   countBlockingReceipts,
   countUnreconciledCloseableReceipts,
   createReconciliation,
+  type FailedParcel,
   getLastReconciliation,
   getOldestUnreconciledReceipt,
   isReconciliationIconOk,
+  listFailedParcels,
   listUnsentParcels,
-  markParcelSent,
   RECONCILIATION_BLOCKED,
+  settleParcel,
 } from "../sales/reconciliation";
 import type { OpenPeriodMetrics, Reconciliation } from "../sales/types";
 import { onDatabaseReplaced } from "../storage/database-replaced";
@@ -35,6 +37,8 @@ export const RESEND_DELAY_MS = 3 * 60_000;
 interface Figures {
   /** False: a receipt has waited a whole day for its closing. */
   isIconOk: boolean;
+  /** What was not backed up or mailed of days that are closed, until it is sent or somebody has dismissed it. */
+  failedParcels: readonly FailedParcel[];
   blockingCount: number;
   unreconciledCount: number;
   oldest: { createdAt: string } | null;
@@ -46,16 +50,18 @@ export interface DayClosingState extends Figures {
   isClosing: boolean;
   /** Why the day is not closed, or a report not shown. */
   error: string;
-  /** What was not backed up or mailed of a day that is closed. */
-  warnings: readonly string[];
+  /** The parcel that somebody has asked to send again. */
+  resent: FailedParcel | null;
   isPreviewLoading: boolean;
   preview: ReceiptRenderResult | null;
 }
 
-const NOTHING_SHOWN = { error: "", warnings: [], isPreviewLoading: false, preview: null };
+const NOTHING_SHOWN = { error: "", isPreviewLoading: false, preview: null };
 const AT_START: DayClosingState = {
   ...NOTHING_SHOWN,
   isIconOk: true,
+  failedParcels: [],
+  resent: null,
   blockingCount: 0,
   unreconciledCount: 0,
   oldest: null,
@@ -103,7 +109,6 @@ export class DayClosing extends StateHolder<DayClosingState> {
     void this.refresh();
   }
 
-  /** What was shown has been seen; what fails from now on waits for the next opening. */
   closeDialog(): void {
     this.isDialogOpen = false;
     this.latestPreview++;
@@ -113,20 +118,24 @@ export class DayClosing extends StateHolder<DayClosingState> {
 
   refresh(): Promise<void> {
     return this.read(async () => {
-      const [isIconOk, blockingCount, unreconciledCount, oldest, last, metrics] = await Promise.all([
+      const [isIconOk, failedParcels, blockingCount, unreconciledCount, oldest, last, metrics] = await Promise.all([
         isReconciliationIconOk(),
+        listFailedParcels(),
         countBlockingReceipts(),
         countUnreconciledCloseableReceipts(),
         getOldestUnreconciledReceipt(),
         getLastReconciliation(),
         buildOpenPeriodMetrics(),
       ]);
-      return { isIconOk, blockingCount, unreconciledCount, oldest, last, metrics };
+      return { isIconOk, failedParcels, blockingCount, unreconciledCount, oldest, last, metrics };
     });
   }
 
   private refreshIcon(): Promise<void> {
-    return this.read(async () => ({ isIconOk: await isReconciliationIconOk() }));
+    return this.read(async () => {
+      const [isIconOk, failedParcels] = await Promise.all([isReconciliationIconOk(), listFailedParcels()]);
+      return { isIconOk, failedParcels };
+    });
   }
 
   /** All of it or nothing, and never in place of what was read later. */
@@ -144,7 +153,7 @@ export class DayClosing extends StateHolder<DayClosingState> {
 
   async closeDay(): Promise<void> {
     if (this.getState().isClosing) return;
-    this.setState({ isClosing: true, error: "", warnings: [] });
+    this.setState({ isClosing: true, error: "" });
     const run = this.closeAndReport();
     this.closings = Promise.all([this.closings, run]);
     await keepWindowDuring(run);
@@ -171,29 +180,37 @@ export class DayClosing extends StateHolder<DayClosingState> {
     await this.sendOut(id);
   }
 
-  /** Each parcel is tried once: of what fails, people are told. */
+  /** Each parcel is tried once: of what fails, people are told until it has gone. */
   private async sendOut(id: number, parcels: readonly ClosingParcel[] = ["backups", "report"]): Promise<void> {
-    const send: Record<ClosingParcel, () => Promise<unknown>> = {
-      backups: async () => {
-        const { failures } = await runPostReconciliationBackups(id);
-        this.warn(...failures);
-      },
+    const send: Record<ClosingParcel, () => Promise<string[]>> = {
+      backups: async () => (await runPostReconciliationBackups(id)).failures,
       report: () =>
-        sendReconciliationEmail(id).catch((error) => {
-          console.error(`[Reconciliation] Closing ${id} not mailed:`, error);
-          this.warn(t("recon.reportMailFailed", { message: describeFailure(error) }));
-        }),
+        sendReconciliationEmail(id).then(
+          () => [],
+          (error) => {
+            console.error(`[Reconciliation] Closing ${id} not mailed:`, error);
+            return [t("recon.reportMailFailed", { message: describeFailure(error) })];
+          },
+        ),
     };
     await Promise.all(
       parcels.map(async (parcel) => {
-        await send[parcel]();
-        await markParcelSent(id, parcel);
+        await settleParcel(id, parcel, await send[parcel]());
+        await this.refreshIcon();
       }),
     ).catch((error) => console.error(`[Reconciliation] What closing ${id} sent is not noted:`, error));
   }
 
-  private warn(...texts: string[]): void {
-    this.setState({ warnings: [...this.getState().warnings, ...texts] });
+  async sendAgain(failed: FailedParcel): Promise<void> {
+    if (this.getState().resent) return;
+    this.setState({ resent: failed });
+    await keepWindowDuring(this.sendOut(failed.closing.id, [failed.parcel]));
+    this.setState({ resent: null });
+  }
+
+  async dismiss({ closing, parcel }: FailedParcel): Promise<void> {
+    await settleParcel(closing.id, parcel);
+    await this.refreshIcon();
   }
 
   /** For days whose closing was the last thing that the till did before it ended. */

@@ -1,6 +1,7 @@
 import { use, useEffect, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
 import { formatDateTime } from "../i18n";
+import { STATUS_WARNING_COLOR } from "../i18n/palettes";
 import { LocaleContext } from "../i18n/providers";
 import { PaperSheet } from "../pos/tiles/paper-sheet";
 import { RECEIPT_BITMAP_WIDTH } from "../printing/receipt-render";
@@ -26,13 +27,13 @@ export function ReconciliationAction({ onCashDeposit, onCashWithdrawal }: Reconc
   const { colors } = useAppTheme();
   const state = useSyncExternalStore(dayClosing.subscribe, dayClosing.getState);
   useEffect(() => dayClosing.start(), []);
-  const { isIconOk, metrics, preview, isPreviewLoading } = state;
+  const { isIconOk, failedParcels, metrics, preview, isPreviewLoading } = state;
   const isShowingReport = preview !== null || isPreviewLoading;
 
   return (
     <StatusAction
       icon="scale-balance"
-      color={isIconOk ? colors.primary : colors.error}
+      color={isIconOk ? (failedParcels.length > 0 ? STATUS_WARNING_COLOR : colors.primary) : colors.error}
       title={t("pos.dailyReconciliation")}
       testID="pos-reconciliation"
       dialogName="recon"
@@ -129,7 +130,7 @@ interface ActionsProps {
 
 function Actions({ state, onDeposit, onWithdrawal }: ActionsProps) {
   const { t, locale } = use(LocaleContext);
-  const { last, error, warnings, blockingCount, isClosing } = state;
+  const { last, error, blockingCount, isClosing } = state;
   return (
     <View style={styles.actions}>
       {last && (
@@ -146,7 +147,6 @@ function Actions({ state, onDeposit, onWithdrawal }: ActionsProps) {
         </Button>
       </View>
       <ErrorText text={error} testID="reconciliation-error" />
-      <Warnings warnings={warnings} />
       <Button
         mode="contained"
         icon="scale-balance"
@@ -157,29 +157,59 @@ function Actions({ state, onDeposit, onWithdrawal }: ActionsProps) {
       >
         {t("recon.reconcile")}
       </Button>
+      <FailedParcels {...state} />
     </View>
   );
 }
 
-function Warnings({ warnings }: Pick<DayClosingState, "warnings">) {
-  if (warnings.length === 0) return null;
+function FailedParcels({ failedParcels, resent }: DayClosingState) {
+  const { t, locale } = use(LocaleContext);
+  if (failedParcels.length === 0) return null;
   return (
     <View style={styles.warnings} testID="reconciliation-warnings">
-      {warnings.map((text) => (
-        <ErrorText key={text} text={text} />
-      ))}
+      {failedParcels.map((failed) => {
+        const { closing, parcel, failures } = failed;
+        const key = `${closing.id}-${parcel}`;
+        const isResent = resent?.closing.id === closing.id && resent.parcel === parcel;
+        return (
+          <View key={key} testID={`reconciliation-failed-${key}`}>
+            <Text variant="labelMedium">
+              {t("recon.openReport", { id: closing.id, time: formatTime(closing.createdAt, locale) })}
+            </Text>
+            {failures.map((text) => (
+              <ErrorText key={text} text={text} />
+            ))}
+            <View style={styles.answers}>
+              <Button compact disabled={isResent} onPress={() => dayClosing.dismiss(failed)} testID={`dismiss-${key}`}>
+                {t("recon.dismissFailure")}
+              </Button>
+              <Button
+                compact
+                icon="refresh"
+                loading={isResent}
+                disabled={resent !== null}
+                onPress={() => dayClosing.sendAgain(failed)}
+                testID={`send-again-${key}`}
+              >
+                {t("recon.sendAgain")}
+              </Button>
+            </View>
+          </View>
+        );
+      })}
     </View>
   );
 }
 
-function Report({ preview, isPreviewLoading, warnings }: DayClosingState) {
+function Report(state: DayClosingState) {
+  const { preview, isPreviewLoading } = state;
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   if (isPreviewLoading) return <Text style={{ color: colors.onSurfaceVariant }}>{t("common.loading")}</Text>;
   return (
     <View style={styles.report} testID="reconciliation-report">
       {/* Below a long report nobody would see them. */}
-      <Warnings warnings={warnings} />
+      <FailedParcels {...state} />
       {preview?.dataUrl && (
         <PaperSheet image={preview} scale={PREVIEW_SCALE} label={t("pos.dailyReconciliation")} isRaised />
       )}
@@ -190,6 +220,7 @@ function Report({ preview, isPreviewLoading, warnings }: DayClosingState) {
 const styles = StyleSheet.create({
   texts: { gap: 4 },
   warnings: { gap: 8 },
+  answers: { flexDirection: "row", flexWrap: "wrap", justifyContent: "flex-end" },
   actions: { gap: 10 },
   pair: { flexDirection: "row", gap: 8 },
   half: { flex: 1 },

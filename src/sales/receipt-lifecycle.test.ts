@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { getDatabase } from "../storage/database";
 import { getSetting, setSetting, TSE_KEYS } from "../storage/settings-store";
 import { receiptWriteArgs } from "./line-operations";
@@ -115,6 +115,7 @@ test.each([
 });
 
 test("a backup for which the disk has no room doesn't undo the sale", () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
   const receipt = openReceiptWith({});
   const backedUp: unknown[] = [];
   registerSalesServices({
@@ -126,4 +127,5 @@ test("a backup for which the disk has no room doesn't undo the sale", () => {
   expect(payCash(receipt)).toEqual(getReceipt(receipt.id));
   expect([getReceipt(receipt.id)?.status, backedUp]).toEqual(["paid", ["paid"]]);
   expect(listMissedBackups()).toEqual([{ id: receipt.id, reason: "" }]);
+  log.mockRestore();
 });

@@ -1,4 +1,5 @@
 import type { SqlRow, SqlValue } from "../platform/sqlite";
+import { parseJson } from "../platform/values";
 import { setReportDue } from "../storage/app-store";
 import { initDatabase, runInTransaction } from "../storage/database";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
@@ -84,8 +85,36 @@ export async function listUnsentParcels(): Promise<{ id: number; parcels: Closin
   }));
 }
 
-export async function markParcelSent(id: number, parcel: ClosingParcel): Promise<void> {
-  await select("UPDATE reconciliations SET unsent = TRIM(REPLACE(unsent, ?, '')) WHERE id = ?", [parcel, id]);
+/** It was tried, or needn't be any more. What went wrong is kept until a later call tells of nothing. */
+export async function settleParcel(id: number, parcel: ClosingParcel, failures: readonly string[] = []): Promise<void> {
+  // A patch with null removes the parcel.
+  const patch = JSON.stringify({ [parcel]: failures.length > 0 ? failures : null });
+  await select(
+    `UPDATE reconciliations SET unsent = TRIM(REPLACE(unsent, ?, '')), failures = json_patch(failures, ?)
+     WHERE id = ?`,
+    [parcel, patch, id],
+  );
+}
+
+export interface FailedParcel {
+  closing: Reconciliation;
+  parcel: ClosingParcel;
+  /** For people. */
+  failures: string[];
+}
+
+/** Newest first, and as many closings as people can take in; older ones come up once these are settled. */
+export async function listFailedParcels(): Promise<FailedParcel[]> {
+  const rows = await select(
+    "SELECT id, created_at, failures FROM reconciliations WHERE failures <> '{}' ORDER BY id DESC LIMIT 5",
+  );
+  return rows.flatMap(({ id, created_at, failures }) =>
+    Object.entries((parseJson(String(failures)) ?? {}) as Record<ClosingParcel, string[]>).map(([parcel, texts]) => ({
+      closing: { id: Number(id), createdAt: String(created_at) },
+      parcel: parcel as ClosingParcel,
+      failures: texts,
+    })),
+  );
 }
 
 /** Takings of earlier closings that lie in the drawer; movements and refunds count with their signs. */

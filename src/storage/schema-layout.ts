@@ -96,6 +96,8 @@ export const TABLES = {
       id: "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL",
       created_at: "TEXT NOT NULL",
       unsent: "TEXT NOT NULL DEFAULT ''",
+      // By what failed to leave the till: texts for people, as JSON.
+      failures: "TEXT NOT NULL DEFAULT '{}'",
     },
   },
   sumup_transactions: {
@@ -172,7 +174,7 @@ export const CORE_TABLES: readonly TableName[] = ["settings", "products", "recei
 export const ADDED_COLUMNS = {
   products: ["use_stock", "stock"],
   receipts: ["customer_id", "external_order_number", "synced", "missed_backup"],
-  reconciliations: ["unsent"],
+  reconciliations: ["unsent", "failures"],
   s3_backup_queue: ["pieces_sha256"],
 } as const satisfies { [Table in TableName]?: readonly string[] };
 

@@ -15,6 +15,7 @@ import {
   buildReconciliationReport,
   getLastReconciliation,
   listReceiptsForReconciliation,
+  settleParcel,
 } from "../../sales/reconciliation";
 import type { Receipt, Reconciliation } from "../../sales/types";
 import { base64ToBytes } from "../../storage/bytes";
@@ -65,6 +66,7 @@ export async function sendReconciliationEmail(reconciliationId: number | string)
       textAttachment(`${name}.txt`, monospaceText),
     ],
   });
+  await settleParcel(id, "report");
   return true;
 }
 

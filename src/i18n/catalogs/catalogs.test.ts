@@ -53,6 +53,8 @@ const ADDED_KEYS = [
   "recon.reportMailFailed",
   "recon.backupMailFailed",
   "recon.tseExportFailed",
+  "recon.sendAgain",
+  "recon.dismissFailure",
   "importExport.archiveN",
   "importExport.s3QueueIncomplete",
   "importExport.importForeign",

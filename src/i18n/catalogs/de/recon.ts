@@ -7,6 +7,8 @@ export const recon = {
   reportMailFailed: "Der Tagesabschluss wurde nicht per E-Mail gesendet. {{message}}",
   backupMailFailed: "Die Datensicherung wurde nicht per E-Mail gesendet. {{message}}",
   tseExportFailed: "Das TSE-Archiv wurde nicht gesichert. {{message}}",
+  sendAgain: "Noch einmal senden",
+  dismissFailure: "Ausblenden",
   blockingOpen: "Offene, geparkte oder ausstehende Belege verhindern den Abschluss: {{count}}",
   unreconciledCount: "Belege für Abschluss: {{count}}",
   oldestUnreconciled: "Ältester offener Zeitraum: {{time}}",

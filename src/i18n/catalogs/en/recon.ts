@@ -7,6 +7,8 @@ export const recon = {
   reportMailFailed: "The closing report was not emailed. {{message}}",
   backupMailFailed: "The database backup was not emailed. {{message}}",
   tseExportFailed: "The TSE archive was not backed up. {{message}}",
+  sendAgain: "Send again",
+  dismissFailure: "Dismiss",
   blockingOpen: "{{count}} open / parked / pending receipt(s) block reconciliation.",
   unreconciledCount: "Receipts for closing: {{count}}",
   oldestUnreconciled: "Oldest unreconciliation: {{time}}",
