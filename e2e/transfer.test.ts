@@ -90,6 +90,30 @@ test("after export, reset and import the till is as before, and a picture picked
   await page.getByTestId("settings-back").click();
   await page.getByTestId("receipt-panel").getByText(jam.name).first().waitFor();
   await cashier.payCash();
+  await cashier.press("panel-receipt-detail-close");
+  await cashier.scan(jam.barcode);
+  await cashier.payCash();
+
+  await openSection(page, "importexport");
+  const paid = readTables(live).receipts;
+  const askForImport = async () => {
+    await choose(page, "database-import", exported);
+    await page.getByText("Belege dieser Kasse, die in der Datei fehlen: 2").waitFor();
+  };
+  await askForImport();
+  await screenshot(page, "database-import-question");
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await page.getByTestId("dialog-import-confirm-close").click();
+  await page.getByText("Import abgebrochen").waitFor();
+  expect(readTables(live).receipts).toEqual(paid);
+  await askForImport();
+  await page.getByTestId("import-confirm").click();
+  await page.getByText("Datenbank importiert").waitFor();
+  expect(readTables(live).receipts).toHaveLength(2);
+  await page.getByTestId("settings-back").click();
+  await cashier.press("receipt-action-park");
+  await cashier.scan(jam.barcode);
+  await page.getByTestId("receipt-panel").getByText("R-00004").waitFor();
   expect(pageErrors).toEqual([]);
 });
 
@@ -172,6 +196,14 @@ test("a test mail goes out with what stands in the fields, and a refused login s
   await page.getByText("orvane-backup-slim.db per E-Mail gesendet").waitFor();
   const [received] = mail.mails;
   expect(received).toMatchObject({ subject: "Kolvani Datenbanksicherung", receivers: ["buero@laden.example"] });
-  expect(received!.attachments[0]!.content.includes(mail.password)).toBe(false);
+  const { content } = received!.attachments[0]!;
+  expect(content.includes(mail.password)).toBe(false);
+
+  const copy = join(till.dataFolder, "copy.db");
+  writeFileSync(copy, content);
+  await page.getByTestId("settings-section-importexport").click();
+  await choose(page, "database-import", copy);
+  await page.getByText("Richten Sie als Nächstes die TSE neu ein.").waitFor();
+  await screenshot(page, "database-imported-mail");
   expect(till.pageErrors).toEqual([]);
 });

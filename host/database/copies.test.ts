@@ -142,6 +142,46 @@ test("a packed database of an older version takes the live one's place, which is
   expect(live.execute("SELECT external_order_number FROM receipts").rows.length).toBe(0);
 });
 
+test.each([
+  ["R-", "50", "50"],
+  ["R-", "9", "41"],
+  ["K2-", "50", "41"],
+])("numbers given as %s%s are taken already when the other database takes over", async (prefix, number, next) => {
+  const setNumber = (on: DatabaseConnection, text: string) =>
+    on.execute("INSERT INTO settings VALUES ('receiptnextnumber', ?)", [text]);
+  const old = openShop("Alt", "orvane-import.db");
+  setNumber(old, "41");
+  old.close();
+  setNumber(live, number);
+  live.execute("INSERT INTO settings VALUES ('receiptprefix', ?)", [prefix]);
+  await copies().prepareDatabase();
+  live.close();
+  replaceDatabaseFile(folder, "orvane.db");
+  live = createFileEngine(folder).open("orvane.db");
+  expect(live.execute("SELECT value FROM settings WHERE key = 'receiptnextnumber'").rows._array).toEqual([
+    { value: next },
+  ]);
+});
+
+test("receipts that a chosen file lacks are counted, and so are those that were paid since", async () => {
+  const insert = `INSERT INTO receipts (id, created_at, completed_at, status, lines_json) VALUES
+    ('R-1', '2026-01', '2026-01', 'paid', '[]'), ('R-2', '2026-02', NULL, 'parked', '[{}]')`;
+  live.execute(insert);
+  const prepare = async () => {
+    const file = openShop("Alt", "orvane-import.db");
+    file.execute(insert);
+    file.close();
+    return copies().prepareDatabase();
+  };
+  live.execute("INSERT INTO receipts (id, created_at) VALUES ('R-3', '2026-03')");
+  live.execute("UPDATE receipts SET status = 'open' WHERE id = 'R-2'");
+  expect(await prepare()).toEqual({ missingReceipts: null, isMailedCopy: false });
+  rmSync(staged());
+  live.execute("UPDATE receipts SET status = 'paid', completed_at = '2026-04' WHERE id = 'R-2'");
+  live.execute("UPDATE receipts SET lines_json = '[{}]' WHERE id = 'R-3'");
+  expect(await prepare()).toMatchObject({ missingReceipts: { count: 2, since: "2026-03" } });
+});
+
 test("the live database comes back when the other one doesn't open, and stays while something reads it", () => {
   writeFileSync(staged(), Buffer.alloc(9000, "no database"));
   const reader = new Database(join(folder, "orvane.db"), { timeout: 0 });

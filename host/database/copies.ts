@@ -8,6 +8,7 @@ import { createCodedError } from "../../src/platform/channel/codec";
 import {
   type DatabaseBackupHost,
   type DatabaseExportResult,
+  type DatabaseImport,
   DB_IMPORT_FOREIGN,
   type SlimDatabaseExport,
 } from "../../src/platform/database-backup";
@@ -20,6 +21,7 @@ import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
 import { requireRoomFor } from "../disk-room";
 import { reserveInDownloads } from "../modules/downloads";
 import { makeSingleFile, removeDatabaseFile, SLIM_NAME, toImportName } from "./database-files";
+import { compareForImport } from "./import-comparison";
 import { createFileEngine } from "./sqlite-engine";
 
 const EXPORT_NAME = "orvane-backup.db";
@@ -80,7 +82,7 @@ export function createDatabaseCopies(dataFolder: string) {
       }
     },
 
-    async prepareDatabase(): Promise<void> {
+    async prepareDatabase(): Promise<DatabaseImport> {
       const name = toImportName(DB_NAME);
       const path = join(dataFolder, name);
       try {
@@ -93,12 +95,13 @@ export function createDatabaseCopies(dataFolder: string) {
           connection.close();
         }
         makeSingleFile(path);
+        return compareForImport(join(dataFolder, DB_NAME), path);
       } catch (error) {
         removeDatabaseFile(path);
         throw error;
       }
     },
-  } satisfies Omit<DatabaseBackupHost, "receiveDatabase">;
+  } satisfies Omit<DatabaseBackupHost, "receiveDatabase" | "dropDatabase">;
 }
 
 export type DatabaseCopies = ReturnType<typeof createDatabaseCopies>;

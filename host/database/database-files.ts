@@ -16,6 +16,7 @@ import { createCodedError } from "../../src/platform/channel/codec";
 import { CHANNEL_ERRORS } from "../../src/platform/channel/errors";
 import type { SqliteDatabase } from "../../src/platform/channel/statements";
 import { DB_NAME } from "../../src/storage/schema-layout";
+import { keepReceiptNumbers } from "./import-comparison";
 import { openSqliteFile } from "./sqlite-engine";
 
 /** The file and what its last writer may have left beside it. Without its log, a database lacks the latest sales. */
@@ -85,6 +86,8 @@ export function replaceDatabaseFile(folder: string, name: string): string {
   if (!existsSync(staged)) throw createCodedError(CHANNEL_ERRORS.missing);
   // SQLite would apply a log that was left beside the former file to the new one.
   makeSingleFile(path);
+  // Before the exchange: a power cut after it would leave the old counter with the new receipts.
+  keepReceiptNumbers(path, staged);
   const former = findFreePath(folder, name, "beiseite");
   keepSecondName(path, former);
   renameSync(staged, path);

@@ -29,6 +29,9 @@ export function createDatabaseBackup(dataFolder: string) {
     exportDatabase: () => runNext("exportDatabase"),
     exportSlimDatabase: (maxBytes) => runNext("exportSlimDatabase", maxBytes),
     prepareDatabase: () => runNext("prepareDatabase"),
+    async dropDatabase() {
+      removeDatabaseFile(join(dataFolder, toImportName(DB_NAME)));
+    },
     async receiveDatabase(piece, position) {
       const path = join(dataFolder, toImportName(DB_NAME));
       try {

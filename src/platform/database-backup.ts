@@ -15,13 +15,29 @@ export interface SlimDatabaseExport {
   bytes: Uint8Array;
 }
 
+/** Receipts of the till that a chosen file lacks, or has only as they were before they were paid. */
+export interface MissingReceipts {
+  count: number;
+  /** Time of the oldest, ISO 8601. */
+  since: string;
+}
+
+/** What a chosen file would mean for the till. */
+export interface DatabaseImport {
+  missingReceipts: MissingReceipts | null;
+  /** It went by mail, for which it lost all passwords and goods. */
+  isMailedCopy: boolean;
+}
+
 /** Whole databases as files. The till's own stays open and in use throughout. */
 export interface DatabaseBackupModule {
   exportDatabase(): Promise<DatabaseExportResult>;
   /** A copy that may leave the shop: without pictures, goods, credentials and what waits for its upload. */
   exportSlimDatabase(maxBytes: number): Promise<SlimDatabaseExport>;
   /** Lets the user choose a file and makes it ready to be exchanged for the till's database. */
-  pickDatabase(): Promise<void>;
+  pickDatabase(): Promise<DatabaseImport>;
+  /** Forgets the one that was made ready. */
+  dropDatabase(): Promise<void>;
 }
 
 /** The device host's part: the file comes from the page, where the user is. */
@@ -29,5 +45,5 @@ export interface DatabaseBackupHost extends Omit<DatabaseBackupModule, "pickData
   /** The first piece, at 0, begins a new file. */
   receiveDatabase(piece: Uint8Array, position: number): Promise<void>;
   /** Checks what was received and brings it to the present layout. */
-  prepareDatabase(): Promise<void>;
+  prepareDatabase(): Promise<DatabaseImport>;
 }

@@ -1,9 +1,5 @@
 import { initDatabase } from "../storage/database";
-import {
-  type BaseInfoSettings,
-  DEFAULT_RECEIPT_NUMBER_LENGTH,
-  getBaseInfoSettings,
-} from "../storage/settings/base-info";
+import { DEFAULT_RECEIPT_NUMBER_LENGTH, getBaseInfoSettings } from "../storage/settings/base-info";
 import { BASE_INFO_KEYS, getSetting, setSetting } from "../storage/settings-store";
 
 const FIRST_PROBE = 10;
@@ -45,15 +41,6 @@ export function takeNextReceiptId(): string {
   const { id, number } = findNextReceiptId(getReceiptIdSettings());
   setSetting(BASE_INFO_KEYS.receiptNextNumber, String(number));
   return id;
-}
-
-/** For the return to an older database: numbers given since would otherwise be given again, to other receipts. */
-export function skipReceiptNumbers(given: Pick<BaseInfoSettings, "receiptPrefix" | "receiptNextNumber">): void {
-  const { receiptPrefix, receiptNextNumber } = getBaseInfoSettings();
-  const isBehind = Number(given.receiptNextNumber) > Number(receiptNextNumber);
-  if (given.receiptPrefix === receiptPrefix && isBehind) {
-    setSetting(BASE_INFO_KEYS.receiptNextNumber, given.receiptNextNumber);
-  }
 }
 
 /** For a number whose receipt never came to be; once another one was taken, it stays a gap. */

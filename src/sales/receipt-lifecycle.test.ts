@@ -2,7 +2,6 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { getDatabase } from "../storage/database";
 import { getSetting, setSetting, TSE_KEYS } from "../storage/settings-store";
 import { receiptWriteArgs } from "./line-operations";
-import { skipReceiptNumbers } from "./receipt-id";
 import * as lifecycle from "./receipt-lifecycle";
 import { getReceipt, listMissedBackups } from "./receipt-queries";
 import { formatReceiptId, ReceiptNotMutableError, TseNotPairedError } from "./receipt-rows";
@@ -25,16 +24,6 @@ describe("receipt numbers", () => {
     setSetting("receiptnextnumber", "3");
     expect(lifecycle.createOpenReceipt().id).toBe("R-00026");
     expect(getSetting("receiptnextnumber")).toBe("26");
-  });
-
-  test.each([
-    ["R-", "50", "R-00051"],
-    ["R-", "9", "R-00042"],
-    ["K2-", "50", "R-00042"],
-  ])("after the return to an older database, numbers given as %s%s are not given again", (prefix, number, next) => {
-    setSetting("receiptnextnumber", "41");
-    skipReceiptNumbers({ receiptPrefix: prefix, receiptNextNumber: number });
-    expect(lifecycle.peekNextReceiptId()).toBe(next);
   });
 
   test.each([

@@ -1,6 +1,6 @@
 import { t } from "../../i18n";
 import { describeFailure, describeResetFailure } from "../../i18n/failure-text";
-import { DB_IMPORT_CANCELLED } from "../../platform/database-backup";
+import { DB_IMPORT_CANCELLED, type MissingReceipts } from "../../platform/database-backup";
 import { resetLocalDatabase } from "../../storage/database-reset";
 import { runtimeSingleton } from "../../storage/runtime-singleton";
 import { getDbVersion } from "../../storage/settings-store";
@@ -23,6 +23,8 @@ export interface DatabaseEditorState {
   /** Where the data lie that an import or a reset has replaced, as a text for the user. */
   formerData: string;
   dbVersion: string;
+  /** What a chosen file lacks; null: nobody is asked. */
+  missingReceipts: MissingReceipts | null;
 }
 
 /**
@@ -30,12 +32,23 @@ export interface DatabaseEditorState {
  * leaves during a reset has to learn afterwards where the old receipts lie.
  */
 export class DatabaseEditor extends StateHolder<DatabaseEditorState> {
+  private resolveImport = (_isWanted: boolean): void => {};
+
   constructor() {
-    super({ running: null, snackbar: "", failure: "", exportPath: "", formerData: "", dbVersion: getDbVersion() });
+    super({
+      running: null,
+      snackbar: "",
+      failure: "",
+      exportPath: "",
+      formerData: "",
+      dbVersion: getDbVersion(),
+      missingReceipts: null,
+    });
   }
 
   /** What was told is forgotten, apart from the place of the former data. */
   readonly leave = (): void => {
+    this.answerImport(false);
     if (!this.getState().running) this.setState({ snackbar: "", failure: "", exportPath: "" });
   };
 
@@ -84,18 +97,33 @@ export class DatabaseEditor extends StateHolder<DatabaseEditorState> {
     this.run(
       "import",
       async () => {
-        const place = await importSqliteDatabase();
+        const { formerPlace: place, isMailedCopy } = await importSqliteDatabase(this.askForImport);
         return {
           dbVersion: getDbVersion(),
           formerData: [
             t("databaseReset.copyKept", { place }),
+            isMailedCopy && t("importExport.importedMailedCopy"),
             describeOwnSettings(SETTINGS_QR_GROUP_IDS, "importOwnSettings"),
-          ].join("\n\n"),
+          ]
+            .filter(Boolean)
+            .join("\n\n"),
           snackbar: t("importExport.imported"),
         };
       },
       (error) => describeFailure(error, t("importExport.importFailed")),
     );
+
+  private readonly askForImport = (missingReceipts: MissingReceipts): Promise<boolean> => {
+    this.setState({ missingReceipts });
+    return new Promise((resolve) => {
+      this.resolveImport = resolve;
+    });
+  };
+
+  readonly answerImport = (isWanted: boolean): void => {
+    this.setState({ missingReceipts: null });
+    this.resolveImport(isWanted);
+  };
 
   readonly onReset = (): Promise<void> =>
     this.run(

@@ -1,5 +1,6 @@
 import { use, useState } from "react";
 import { StyleSheet } from "react-native";
+import { formatDateTime } from "../../i18n/format";
 import { LocaleContext } from "../../i18n/providers";
 import { AppDialog } from "../../shell/widgets/app-dialog";
 import { AppDialogTitle } from "../../shell/widgets/app-dialog-title";
@@ -102,7 +103,35 @@ export function DatabaseSection({ editor, state }: DatabaseSectionProps) {
           </Button>
         </DialogActions>
       </AppDialog>
+      <ImportQuestion missing={state.missingReceipts} onAnswer={editor.answerImport} />
     </FormCard>
+  );
+}
+
+interface ImportQuestionProps {
+  missing: DatabaseEditorState["missingReceipts"];
+  onAnswer: (isWanted: boolean) => void;
+}
+
+function ImportQuestion({ missing, onAnswer }: ImportQuestionProps) {
+  const { t, locale } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  if (!missing) return null;
+  const { count, since } = missing;
+  return (
+    <AppDialog visible onDismiss={() => onAnswer(false)} style={styles.dialog} testID="dialog-import-confirm">
+      <AppDialogTitle icon="upload" iconColor={colors.error}>
+        {t("importExport.importNewerTitle")}
+      </AppDialogTitle>
+      <Text variant="bodyMedium" style={styles.message}>
+        {t("importExport.importMissingReceipts", { count, time: formatDateTime(new Date(since), locale) })}
+      </Text>
+      <DialogActions>
+        <Button textColor={colors.error} onPress={() => onAnswer(true)} testID="import-confirm">
+          {t("importExport.importAnyway")}
+        </Button>
+      </DialogActions>
+    </AppDialog>
   );
 }
 

@@ -11,6 +11,7 @@ export function databaseBackupOf(host: HostConnection): DatabaseBackupModule | u
   return {
     exportDatabase: remote.exportDatabase,
     exportSlimDatabase: remote.exportSlimDatabase,
+    dropDatabase: remote.dropDatabase,
     async pickDatabase() {
       const file = await pickFile(DB_IMPORT_CANCELLED);
       let position = 0;
@@ -19,7 +20,7 @@ export function databaseBackupOf(host: HostConnection): DatabaseBackupModule | u
         await remote.receiveDatabase(new Uint8Array(piece), position);
         position += PIECE_BYTES;
       } while (position < file.size);
-      await remote.prepareDatabase();
+      return remote.prepareDatabase();
     },
   };
 }

@@ -22,6 +22,12 @@ export const importExport = {
   imported: "Datenbank importiert — Artikelkatalog neu geladen",
   importOwnSettings:
     "Gehören die importierten Daten zu einer anderen Kasse, die weiterverkauft, braucht diese hier noch: {{changes}}.",
+  importNewerTitle: "Neuere Belege ersetzen?",
+  importMissingReceipts:
+    "Belege dieser Kasse, die in der Datei fehlen: {{count}}, der älteste vom {{time}}. Nach dem Import sind sie hier nicht mehr zu finden, auch nicht im Tagesabschluss. Sie bleiben nur in der Kopie der alten Daten.",
+  importAnyway: "Trotzdem importieren",
+  importedMailedCopy:
+    "Die Datei war für eine E-Mail bestimmt und enthält keine Passwörter und keine Artikel. Richten Sie als Nächstes die TSE neu ein. Koppeln Sie auch den Sync-Server neu und geben Sie die übrigen Passwörter und Schlüssel wieder ein.",
   importForeign: "Diese Datei ist keine Datenbank der Kasse. Es wurde nichts geändert.",
   importDamaged: "Diese Datei ist beschädigt. Es wurde nichts geändert.",
   importNewer:

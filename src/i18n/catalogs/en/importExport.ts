@@ -22,6 +22,12 @@ export const importExport = {
   imported: "Database imported — catalog reloaded",
   importOwnSettings:
     "If the imported data belong to another till that goes on selling, this one still needs: {{changes}}.",
+  importNewerTitle: "Replace newer receipts?",
+  importMissingReceipts:
+    "Receipts of this till that the file lacks: {{count}}, the oldest of {{time}}. After the import you won't find them here any more, nor in the day closing. They remain only in the copy of the old data.",
+  importAnyway: "Import anyway",
+  importedMailedCopy:
+    "The file was made for an e-mail and holds no passwords and no goods. Set up the TSE again next. Also pair the sync server again and enter the other passwords and keys.",
   importForeign: "This file is no database of this till. Nothing was changed.",
   importDamaged: "This file is damaged. Nothing was changed.",
   importNewer: "This file comes from a newer version of the till. Update this till first. Nothing was changed.",
