@@ -312,7 +312,7 @@ describe("large content", () => {
     await expect(enqueue()).rejects.toThrow("zu wenig Speicherplatz");
     expect(getDatabase().execute("SELECT id FROM s3_backup_pieces").rows.length).toBe(0);
     expect(payCash(openReceiptWith({})).status).toBe("paid");
-    expect(getS3BackupStatus().archiveNotKept).toMatch(/fehlt in der Datensicherung.* 5 MB/);
+    expect(getS3BackupStatus().archiveNotKept).toMatch(/fehlt in der Datensicherung.*\(5 MB\)/);
     setRoom(1e6);
 
     const modules = getPlatform().modules;

@@ -52,7 +52,7 @@ export const importExport = {
   s3QueueIncomplete: "Die Warteschlange ist leer, aber es ist nicht alles gesichert.",
   archiveNotKept: "Das TSE-Archiv vom {{time}} fehlt in der Datensicherung. {{message}}",
   archiveNoRoom:
-    "Mit seinen {{megabytes}} MB bliebe auf diesem Gerät zu wenig Speicherplatz für neue Belege. Bitte Platz schaffen: Der nächste Tagesabschluss holt alles nach.",
+    "Mit dem Archiv ({{megabytes}} MB) bliebe auf diesem Gerät zu wenig Speicherplatz für neue Belege. Bitte Platz schaffen: Der nächste Tagesabschluss holt alles nach.",
   s3QueueNotConfigured:
     "S3-Bucket, Zugriffsschlüssel und geheimen Schlüssel eintragen, um die automatische Datensicherung zu aktivieren.",
   s3QueueRetryButton: "Erneut hochladen",

@@ -51,7 +51,7 @@ export const importExport = {
   s3QueueIncomplete: "The queue is empty, but not everything is backed up.",
   archiveNotKept: "The TSE archive of {{time}} is missing from the backup. {{message}}",
   archiveNoRoom:
-    "With its {{megabytes}} MB, this device would have too little space left for new receipts. Please free some: the next closing makes up for everything.",
+    "With the archive ({{megabytes}} MB), this device would have too little space left for new receipts. Please free some: the next closing makes up for everything.",
   s3QueueNotConfigured: "Enter S3 bucket, access key, and secret key to enable automatic backups.",
   s3QueueRetryButton: "Retry queue",
   s3QueueFlushing: "Uploading…",
