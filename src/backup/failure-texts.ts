@@ -12,7 +12,7 @@ const EXPLANATIONS: [pattern: RegExp, explain: () => string][] = [
   [/AccessDenied/, () => "accessDenied"],
   [/NoSuchBucket/, () => "noBucket"],
   [/^S3 PUT failed \(5/, () => "refusedForNow"],
-  [/database|no closing/i, () => "notPrepared"],
+  [/database|no closing|MB are free/i, () => "notPrepared"],
   [/^Failed to fetch/, () => "noAccessFromPage"],
   [/certificate|altname/i, () => (hasDotInBucket() ? "bucketWithDot" : "noAnswer")],
   [/ENOTFOUND/, () => (getS3BackupSettings().region.trim() ? "noAnswerFromRegion" : "noAnswer")],
