@@ -193,11 +193,7 @@ interface QueuedArchive {
 /** The latest archive holds all that the ones before it do: only one that is missing now is worth telling. */
 export async function enqueueTseTarS3Backup(tar: TseTarBackup | null | undefined): Promise<QueuedArchive | null> {
   if (!isBackupOn() || !tar) return null;
-  try {
-    const queued = await enqueueArchive(tar);
-    setArchiveNotKept("");
-    return queued;
-  } catch (cause) {
+  const queued = await enqueueArchive(tar).catch((cause) => {
     const isFull = findDatabaseTrouble(cause) === "full";
     const megabytes = Math.ceil(tar.bytes.length / 1e6);
     const message = isFull ? t("importExport.archiveNoRoom", { megabytes }) : errorMessage(cause);
@@ -206,7 +202,9 @@ export async function enqueueTseTarS3Backup(tar: TseTarBackup | null | undefined
       setArchiveNotKept(t("importExport.archiveNotKept", { time, message }));
     }
     throw new Error(message, { cause });
-  }
+  });
+  setArchiveNotKept("");
+  return queued;
 }
 
 /** The archive comes before its description, and neither without the other. */
