@@ -112,6 +112,8 @@ export const SYNC_KEYS = {
   lastChangedCategory: "lastChangedCategory",
   lastChangedCustomer: "lastChangedCustomer",
   lastChangedDeletedEntity: "lastChangedDeletedEntity",
+  productAtDeletions: "lastChangedProductAtDeletions",
+  categoryAtDeletions: "lastChangedCategoryAtDeletions",
   lastInitProductCount: "lastInitProductCount",
   lastInitCategoryCount: "lastInitCategoryCount",
   lastInitCustomerCount: "lastInitCustomerCount",

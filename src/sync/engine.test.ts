@@ -106,6 +106,31 @@ test("what was missed while the line was down, or failed to arrive, is asked for
   expect(countPaths("/init?")).toBe(inits);
 });
 
+test("goods that were removed and put back under their old number are there", async () => {
+  const putBack = (id: number, name: string) => {
+    server.shop.remove("product", id);
+    server.shop.put("product", { _id: id, name, price: 1, imghash: "" });
+  };
+  putBack(7, "Wieder da");
+  server.misbehave({ on: "deletedentity", delayMs: 300 });
+  sync.startSyncService();
+  await untilComplete();
+  expect(getCatalogProductById("7")?.name).toBe("Wieder da");
+
+  // Their old deletion arrives only after them.
+  server.misbehave({ on: "deletedentity", status: 503, times: 2 });
+  putBack(8, "Auch wieder da");
+  server.announce("product", "deletedEntity");
+  await vi.waitFor(() => expect(getCatalogProductById("8")?.name).toBe("Auch wieder da"));
+  await vi.waitFor(() => expect(getSync().error).toContain("503"));
+  expect(getCatalogProductById("8")?.name).toBe("Auch wieder da");
+  await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+  const listUnknown = () => server.shop.listNewer("deletedEntity", getSyncCursors().lastChangedDeletedEntity);
+  await vi.waitFor(() => expect(listUnknown()).toEqual([]));
+  await untilComplete();
+  expect(getCatalogProductById("8")?.name).toBe("Auch wieder da");
+});
+
 test("a list that doesn't get on ends with an error", async () => {
   const rows = Array.from({ length: 50 }, (_, at) => ({ _id: at + 1, name: "Brot", lastChanged: "0" }));
   server.misbehave({ on: "product", body: JSON.stringify(rows), times: 1000 });
@@ -233,8 +258,9 @@ test("a customer display fetches goods and pictures, but neither customers nor r
   setSetting("customerdisplaymode", "1");
   sync.startSyncService();
   await vi.waitFor(async () => expect(await countRows()).toEqual([120, 0, 1]));
+  server.shop.remove("product", 1);
   server.announce("customer", "deletedEntity");
-  await vi.waitFor(() => expect(countPaths("/deletedentity?")).toBe(1));
+  await vi.waitFor(async () => expect(await countRows()).toEqual([119, 0, 1]));
   expect([await countCustomers(), countPaths("/customer?"), countPaths("/order?")]).toEqual([0, 0, 0]);
   expect([...server.shop.terminals.values()].map(({ role }) => role)).toEqual(["customer_display"]);
 });

@@ -26,6 +26,7 @@ import {
 import { SYNC_KEYS, setSetting } from "../storage/settings-store";
 import type { IsCurrent } from "../storage/single-run";
 import { eventsClient } from "./events-client";
+import { goodsPass } from "./goods-pass";
 import { syncLog, syncWarn } from "./log";
 import { startMachinery, stopMachinery, wipeSyncedShopData } from "./machinery";
 import { orderWorker } from "./order-worker";
@@ -64,14 +65,16 @@ interface Trigger {
   kind: SyncChangeKind;
   worker: SyncWorker;
   count?: keyof InitRecord;
+  /** Fetched with the other goods, in their order. */
+  isGoods?: true;
   isTillOnly?: true;
 }
 
 const TRIGGERS: readonly Trigger[] = [
-  { kind: "category", worker: categoryWorker, count: "category_count" },
-  { kind: "product", worker: productWorker, count: "product_count" },
+  { kind: "category", worker: categoryWorker, count: "category_count", isGoods: true },
+  { kind: "product", worker: productWorker, count: "product_count", isGoods: true },
   { kind: "customer", worker: customerWorker, count: "customer_count", isTillOnly: true },
-  { kind: "deletedEntity", worker: deletedWorker, count: "deletedEntity_count" },
+  { kind: "deletedEntity", worker: deletedWorker, count: "deletedEntity_count", isGoods: true },
   { kind: "order", worker: orderWorker, isTillOnly: true },
 ];
 
@@ -202,10 +205,14 @@ export class InitWorker extends SyncWorker {
     notifyStatusListeners();
     imageWorker.wake();
     const isDisplay = isCustomerDisplayMode();
-    for (const { kind, worker, count, isTillOnly } of TRIGGERS) {
-      const isDue = changed.includes(kind) || (count !== undefined && toNumber(counts[count]) > 0);
-      if (isDue && !(isTillOnly && isDisplay)) worker.runInBackground();
-    }
+    const due = TRIGGERS.filter(({ kind, worker, count, isTillOnly }) => {
+      if (isTillOnly && isDisplay) return false;
+      // What failed is due as well: its error would stand for ever if the server has taken back what was missing.
+      const isMissing = count !== undefined && (toNumber(counts[count]) > 0 || worker.getSnapshot().lastError !== null);
+      return isMissing || changed.includes(kind);
+    });
+    for (const { worker, isGoods } of due) if (!isGoods) worker.runInBackground();
+    goodsPass.request(due.filter(({ isGoods }) => isGoods).map(({ worker }) => worker));
   }
 }
 

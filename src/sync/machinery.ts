@@ -4,9 +4,10 @@ import { runInTransaction } from "../storage/database";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { clearLastInitCounts, resetSyncCursors } from "../storage/settings/sync";
 import { eventsClient } from "./events-client";
+import { goodsPass } from "./goods-pass";
 import { type SyncLogScope, syncLog } from "./log";
 import { orderWorker } from "./order-worker";
-import { categoryWorker, customerWorker, deletedWorker, productWorker } from "./paging-workers";
+import { customerWorker } from "./paging-workers";
 import { imageWorker } from "./picture-worker";
 import { flushCatalogChanged } from "./status";
 
@@ -22,9 +23,7 @@ export function startMachinery(): void {
 /** What is still under way is dropped when it arrives. */
 export function stopMachinery(): void {
   eventsClient.stop();
-  for (const worker of [categoryWorker, productWorker, customerWorker, deletedWorker, orderWorker, imageWorker]) {
-    worker.cancel();
-  }
+  for (const work of [goodsPass, customerWorker, orderWorker, imageWorker]) work.cancel();
 }
 
 /**

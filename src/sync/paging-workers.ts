@@ -1,6 +1,7 @@
 import { isRecord } from "../platform/values";
 import {
   type CatalogWrite,
+  hasAnyGoods,
   toCategoryWrite,
   toDeletionWrite,
   toProductWrite,
@@ -8,7 +9,14 @@ import {
 } from "../sales/catalog/catalog-store";
 import { toCustomerWrite } from "../sales/catalog/customers";
 import { runtimeSingleton } from "../storage/runtime-singleton";
-import { getSyncCursors, getSyncSettings, type SyncCursorKey } from "../storage/settings/sync";
+import {
+  getSyncCursors,
+  getSyncSettings,
+  listCursorsAtDeletions,
+  markDeletionsComplete,
+  type SyncCursorKey,
+} from "../storage/settings/sync";
+import type { SettingEntry } from "../storage/settings-store";
 import type { IsCurrent } from "../storage/single-run";
 import { isCursorGreater, maxCursor } from "./cursors";
 import { imageWorker } from "./picture-worker";
@@ -29,13 +37,20 @@ import {
 } from "./status";
 import { CANCELLED, type PassResult, SyncWorker } from "./worker";
 
+interface PageWrite extends CatalogWrite {
+  /** Stored in the same step, unless the server only repeats what the till knows. */
+  settings?: readonly SettingEntry[];
+}
+
 interface RowKind<Row> {
   worker: SyncWorkerName;
   cursorKey: SyncCursorKey;
   pageSize: number;
   fetch: (baseUrl: string, cursor: string, limit: number) => Promise<Row[]>;
-  toWrite: (rows: readonly Row[]) => CatalogWrite;
+  toWrite: (rows: readonly Row[]) => PageWrite | Promise<PageWrite>;
   describePage: (page: number, cursor: string) => string;
+  /** After the last page. */
+  onComplete?: () => Promise<void>;
 }
 
 /** Brings everything of one kind that changed since the last page it stored. */
@@ -46,7 +61,7 @@ class PagingWorker<Row extends { readonly lastChanged?: unknown }> extends SyncW
 
   protected async runOnce(isCurrent: IsCurrent): Promise<PassResult> {
     if (!isSyncAllowed()) return { skipped: true };
-    const { cursorKey, pageSize, fetch, toWrite, describePage } = this.kind;
+    const { cursorKey, pageSize, fetch, toWrite, describePage, onComplete } = this.kind;
     const { synchost, syncport } = getSyncSettings();
     const baseUrl = buildBaseUrl(synchost, syncport);
     let cursor = getSyncCursors()[cursorKey];
@@ -55,12 +70,15 @@ class PagingWorker<Row extends { readonly lastChanged?: unknown }> extends SyncW
       this.setProgress(describePage(page, cursor));
       const answer = await fetch(baseUrl, cursor, pageSize);
       if (!isCurrent()) return CANCELLED;
-      if (!Array.isArray(answer) || answer.length === 0) break;
+      if (!Array.isArray(answer)) return { ok: true, changed };
+      if (answer.length === 0) break;
       // One entry that is no record must not keep all others from the shop.
       const rows = answer.filter(isRecord) as Row[];
-      const write = toWrite(rows);
+      const write = await toWrite(rows);
+      if (!isCurrent()) return CANCELLED;
       const next = maxCursor(cursor, rows);
-      await writeSyncedPage(write, [[cursorKey, next]]);
+      const isNews = isCursorGreater(next, cursor);
+      await writeSyncedPage(write, [[cursorKey, next], ...((isNews && write.settings) || [])]);
       if (!isCurrent()) return CANCELLED;
       if (write.changed) {
         changed = true;
@@ -69,20 +87,21 @@ class PagingWorker<Row extends { readonly lastChanged?: unknown }> extends SyncW
       } else recountInBackground();
       if (answer.length < pageSize) break;
       // Asked again, the server would send the same rows for ever.
-      if (!isCursorGreater(next, cursor))
-        throw new Error(`The sync server's ${this.name} list does not get past ${cursor}.`);
+      if (!isNews) throw new Error(`The sync server's ${this.name} list does not get past ${cursor}.`);
       cursor = next;
     }
+    await onComplete?.();
     if (changed && this.name === "deleted") flushCatalogChanged();
     return { ok: true, changed };
   }
 }
 
-function toDeletions(rows: readonly SyncDeletedEntityRow[]): CatalogWrite {
+async function toDeletions(rows: readonly SyncDeletedEntityRow[]): Promise<PageWrite> {
   const listIds = (type: string) =>
     rows.filter(({ entityType }) => String(entityType) === type).map(({ entityId }) => String(entityId));
-  const [productIds, categoryIds] = [listIds("1"), listIds("2")];
-  return productIds.length + categoryIds.length > 0 ? toDeletionWrite({ productIds, categoryIds }) : { commands: [] };
+  const gone = { productIds: listIds("1"), categoryIds: listIds("2") };
+  if (!(await hasAnyGoods(gone))) return { commands: [] };
+  return { ...toDeletionWrite(gone), settings: listCursorsAtDeletions() };
 }
 
 const describePageOf = (things: string) => (page: number) => `Downloading ${things} (page ${page})…`;
@@ -136,5 +155,6 @@ export const deletedWorker = runtimeSingleton(
       fetch: fetchDeletedEntities,
       toWrite: toDeletions,
       describePage: (_page, cursor) => `Deleted entities… (cursor ${cursor})`,
+      onComplete: markDeletionsComplete,
     }),
 );

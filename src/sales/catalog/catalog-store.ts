@@ -39,11 +39,22 @@ export function toProductWrite(rows: readonly SyncProductRow[]): CatalogWrite {
   return { commands, changed: new Map(products.map((product) => [product.id, product])) };
 }
 
-/** A category's products and sub-categories stay; the search still finds them. */
-export function toDeletionWrite(gone: {
+export interface GoodsIds {
   productIds?: readonly string[];
   categoryIds?: readonly string[];
-}): CatalogWrite {
+}
+
+export async function hasAnyGoods({ productIds = [], categoryIds = [] }: GoodsIds): Promise<boolean> {
+  const { rows } = await initDatabase().executeAsync(
+    `SELECT EXISTS (SELECT 1 FROM products WHERE id IN (SELECT value FROM json_each(?)))
+         OR EXISTS (SELECT 1 FROM categories WHERE id IN (SELECT value FROM json_each(?))) AS found`,
+    [JSON.stringify(productIds), JSON.stringify(categoryIds)],
+  );
+  return Boolean(rows.item(0)?.found);
+}
+
+/** A category's products and sub-categories stay; the search still finds them. */
+export function toDeletionWrite(gone: GoodsIds): CatalogWrite {
   const { productIds = [], categoryIds = [] } = gone;
   const commands = [deleteRows("products", "id", productIds), deleteRows("categories", "id", categoryIds)];
   return { commands, changed: new Map(productIds.map((id) => [id, null])) };

@@ -1,4 +1,11 @@
-import { getSetting, type SettingEntry, SYNC_KEYS, setSetting, writeSettings } from "../settings-store";
+import {
+  getSetting,
+  type SettingEntry,
+  SYNC_KEYS,
+  setSetting,
+  writeSettings,
+  writeWithSettings,
+} from "../settings-store";
 
 /** What the sync engine remembers between runs. None of it is announced as a save. */
 
@@ -7,6 +14,12 @@ const CURSOR_KEYS = [
   SYNC_KEYS.lastChangedCategory,
   SYNC_KEYS.lastChangedCustomer,
   SYNC_KEYS.lastChangedDeletedEntity,
+] as const;
+
+/** Where the goods' cursors stood when the till last knew of every deletion. */
+const CURSORS_AT_DELETIONS = [
+  [SYNC_KEYS.lastChangedProduct, SYNC_KEYS.productAtDeletions],
+  [SYNC_KEYS.lastChangedCategory, SYNC_KEYS.categoryAtDeletions],
 ] as const;
 
 export type SyncCursorKey = (typeof CURSOR_KEYS)[number];
@@ -66,7 +79,19 @@ export function getSyncCursors(): SyncCursors {
 }
 
 export function resetSyncCursors(): void {
-  writeSettings(Object.entries(NO_CURSORS));
+  writeSettings([...Object.entries(NO_CURSORS), ...CURSORS_AT_DELETIONS.map(([, mark]) => [mark, "0"] as const)]);
+}
+
+/** To be called when all deletions up to now are stored. */
+export async function markDeletionsComplete(): Promise<void> {
+  const cursors = getSyncCursors();
+  const marks = CURSORS_AT_DELETIONS.map(([key, mark]) => [mark, cursors[key]] as const);
+  if (marks.some(([mark, cursor]) => getSetting(mark) !== cursor)) await writeWithSettings([], marks);
+}
+
+/** Take the goods' cursors back: whatever was deleted since may have been put back, and fetched before its deletion. */
+export function listCursorsAtDeletions(): SettingEntry[] {
+  return CURSORS_AT_DELETIONS.map(([key, mark]) => [key, getSetting(mark) || "0"]);
 }
 
 export function getLastInitCounts(): LastInitCounts {
