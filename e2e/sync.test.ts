@@ -6,6 +6,7 @@ import { createBakeryCatalog } from "../peers/bakery/catalog";
 import { SyncShop } from "../peers/sync/shop";
 import { type SyncServerPeer, startSyncServer } from "../peers/sync-server";
 import { DB_NAME } from "../src/storage/schema-layout";
+import { findAccessibilityFaults } from "./harness/axe";
 import { Cashier, listGoods } from "./harness/cashier";
 import { screenshot } from "./harness/screenshot";
 import { type Shop, startShop } from "./harness/shop";
@@ -97,6 +98,40 @@ test("paired by code the goods arrive; another shop replaces them, another compa
   await screenshot(page, "sync-blocked");
   expect([await tile("Fremdes").count(), branch.faults, till.pageErrors]).toEqual([0, [], []]);
   await branch.close();
+});
+
+test("before another company gets the till's unsent receipts, somebody has agreed to it", async () => {
+  server = await startSyncServer({ shop: new SyncShop({ catalog }) });
+  server.misbehave({ on: "order", status: 503, times: 1000 });
+  shop = await startShop({ syncServer: server });
+  const { page, pageErrors } = shop.till;
+  const cashier = new Cashier(page);
+  await page
+    .getByTestId(/^catalog-tile-category-/)
+    .first()
+    .waitFor();
+  await cashier.scan(listGoods().find(({ barcode, options }) => barcode && options.length === 0)!.barcode);
+  await cashier.payCash();
+
+  Object.assign(server.shop, { companyUuid: "0ther", companyName: "Seifenhaus Blum KG" });
+  server.behave();
+  await page.reload();
+  await cashier.press("pos-sync-status");
+  const status = page.getByTestId("dialog-pos-sync-status");
+  await status.getByRole("alert").getByText("0ther").waitFor();
+  await cashier.press("sync-status-clear");
+  const question = page.getByTestId("dialog-sync-clear");
+  await question.getByText("noch kein Server hat: 1").waitFor();
+  await question.getByText("Seifenhaus Blum KG").waitFor();
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await screenshot(page, "sync-clear");
+  await question.getByText("Abbrechen").click();
+  expect([server.shop.orders.size, await status.getByRole("alert").count()]).toEqual([0, 1]);
+
+  await cashier.press("sync-status-clear");
+  await cashier.press("sync-clear-confirm");
+  await expect.poll(() => server.shop.orders.size, { timeout: 10_000 }).toBe(1);
+  expect(pageErrors).toEqual([]);
 });
 
 test(

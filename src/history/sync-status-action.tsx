@@ -10,7 +10,8 @@ import { StatusButtons, StatusColumn, StatusLine, useStatusTime } from "../shell
 import { Switch } from "../shell/widgets/switch";
 import { useAppStore } from "../shell/widgets/use-app-store";
 import type { SyncState, SyncWorkerSnapshot } from "../storage/app-state";
-import { clearCatalog, INIT_POLL_MS, runSyncCycle, setSyncEnabled } from "../sync/service";
+import { INIT_POLL_MS, runSyncCycle, setSyncEnabled } from "../sync/service";
+import { SyncClearButton } from "./sync-clear-button";
 
 const WORKERS = [
   ["init", "init"],
@@ -126,18 +127,9 @@ function Workers({ status: { syncers, sse } }: { status: SyncState }) {
 
 function Controls({ status: { configured, enabled } }: { status: SyncState }) {
   const { t } = use(LocaleContext);
-  const { colors } = useAppTheme();
   return (
     <StatusButtons>
-      <Button
-        mode="outlined"
-        textColor={colors.error}
-        disabled={!configured}
-        onPress={() => void clearCatalog().catch(() => {})}
-        testID="sync-status-clear"
-      >
-        {t("syncStatus.clear")}
-      </Button>
+      <SyncClearButton disabled={!configured} />
       <Button
         mode="outlined"
         disabled={!configured || !enabled}

@@ -121,12 +121,17 @@ const HAS_ARTICLES = `EXISTS (
       OR CAST(COALESCE(json_extract(line.value, '$.price'), 0) AS REAL) <> 0)
   END)`;
 
+const UNSYNCED = `status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))`;
+
+export function countUnsyncedPaidReceipts(): number {
+  return countReceipts(`${UNSYNCED} AND ${HAS_ARTICLES}`);
+}
+
 /** Oldest first. */
 export function listUnsyncedPaidReceipts(options: ListOptions & { exceptIds?: readonly string[] } = {}): Receipt[] {
   const { limit, exceptIds = [] } = options;
   return selectReceipts(
-    `WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))
-       AND id NOT IN (SELECT value FROM json_each(?)) AND ${HAS_ARTICLES}
+    `WHERE ${UNSYNCED} AND id NOT IN (SELECT value FROM json_each(?)) AND ${HAS_ARTICLES}
      ORDER BY ${CLOSED_OR_CREATED} LIMIT ?`,
     [JSON.stringify(exceptIds), limitOf(limit, 50)],
   );

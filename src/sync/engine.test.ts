@@ -4,6 +4,7 @@ import { type SyncServerPeer, startSyncServer } from "../../peers/sync-server";
 import { getCatalogProductById } from "../sales/catalog/catalog-browse";
 import { countCatalogPictures, countCatalogProducts } from "../sales/catalog/catalog-store";
 import { countCustomers } from "../sales/catalog/customers";
+import { openReceiptWith, payCash, resetTill } from "../sales/testing";
 import { store } from "../storage/app-store";
 import { initDatabase } from "../storage/database";
 import { resetLocalDatabase } from "../storage/database-reset";
@@ -183,6 +184,19 @@ test("another company's server is blocked until somebody clears the catalog", as
   expect(getSyncCompanyUuid()).toBe("0ther");
 });
 
+test("receipts wait until the server of a new pairing has named its company", async () => {
+  resetTill();
+  const { id } = payCash(openReceiptWith({ price: 3 }));
+  server.misbehave({ on: "init", status: 503 });
+  sync.startSyncService();
+  expect(await sync.requestOrderSync()).toMatchObject({ skipped: true });
+  await vi.waitFor(() => expect(getSync().error).toContain("503"));
+  expect([countPaths("/order?"), sync.getServerName()]).toEqual([0, new URL(server.url).host]);
+  await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+  await vi.waitFor(() => expect([...server.shop.orders.keys()]).toEqual([id]));
+  expect(sync.getServerName()).toContain(server.shop.companyName);
+});
+
 test("another shop of the same company replaces the goods of the old one", async () => {
   sync.startSyncService();
   await untilComplete();
@@ -239,7 +253,7 @@ test("the last start or stop decides, also during a clear and after one that fai
 
   sync.setSyncEnabled(true);
   await untilComplete();
-  server.misbehave({ on: "init", status: 500, times: 2 });
+  server.misbehave({ on: "init", status: 500 });
   await expect(sync.clearCatalog()).rejects.toThrow("HTTP 500");
   expect(getSync().polling).toBe(true);
   await vi.advanceTimersByTimeAsync(INIT_POLL_MS);

@@ -3,7 +3,7 @@ import type { HttpsError, HttpsStreamHandlers } from "../platform/https";
 import { getPlatform, installPlatform } from "../platform/platform";
 import { saveSyncSettings } from "../storage/settings/sync";
 import { EventsClient } from "./events-client";
-import { onSyncUnauthorized } from "./status";
+import { onSyncUnauthorized, setCompanyUuidVerified } from "./status";
 
 interface OpenedStream extends HttpsStreamHandlers {
   atMs: number;
@@ -40,6 +40,7 @@ beforeEach(() => {
   const { request } = getPlatform().https;
   installPlatform({ ...getPlatform(), https: { request, stream: stream as never } });
   saveSyncSettings({ synchost: "sync", syncport: "1", syncauthtoken: "t" });
+  setCompanyUuidVerified(true);
   client = new EventsClient();
 });
 afterEach(() => {

@@ -19,6 +19,7 @@ import {
   type SyncCursors,
   setBoundSyncShop,
   setCompanyUuidBlocked,
+  setLastInitCompany,
   setLastInitCounts,
   setPendingShopWipe,
   setSyncCompanyUuid,
@@ -130,7 +131,7 @@ export class InitWorker extends SyncWorker {
     if (!isCurrent()) return CANCELLED;
 
     const companyUuid = trimmedText(answer.companyUuid).toLowerCase();
-    if (hasCompanyUuidMismatch(companyUuid)) this.block(companyUuid);
+    if (hasCompanyUuidMismatch(companyUuid)) this.block(companyUuid, answer);
     const wasBlocked = isCompanyUuidBlocked();
     if (wasBlocked) setCompanyUuidBlocked(false);
     setCompanyUuidVerified(true);
@@ -160,11 +161,13 @@ export class InitWorker extends SyncWorker {
   }
 
   /** The till's data belong to another company: nothing may be mixed until somebody has decided. */
-  private block(actual: string): never {
+  private block(actual: string, { companyName, version }: SyncInitResponse): never {
     const expected = getSyncCompanyUuid();
     syncLog("init", "companyUuid mismatch — blocking sync", { expected, actual });
     setCompanyUuidBlocked(true);
     setCompanyUuidVerified(false);
+    // Who decides what happens next must see whose server this is.
+    setLastInitCompany({ companyName, version });
     this.stopPolling();
     stopMachinery();
     setEngineStarted(false);

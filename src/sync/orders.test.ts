@@ -9,6 +9,7 @@ import { startPairedServer } from "../testing/sync-peer";
 import { buildOrderPayload, formatOrderDate, orderResultIsOk } from "./order-payload";
 import { orderWorker } from "./order-worker";
 import { requestOrderSync } from "./service";
+import { setCompanyUuidVerified } from "./status";
 
 const line = (values: Partial<ReceiptLine> = {}): ReceiptLine => ({
   id: "l1",
@@ -97,6 +98,7 @@ test("only the server's word for this receipt accepts it", () => {
 
 let server: SyncServerPeer | undefined;
 beforeEach(() => {
+  setCompanyUuidVerified(true);
   for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
 });
 afterEach(async () => {

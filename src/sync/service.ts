@@ -1,3 +1,4 @@
+import { countUnsyncedPaidReceipts } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { type ClearResult, type SyncStartOptions, syncEngine } from "./engine";
 import { initWorker } from "./init-worker";
@@ -17,7 +18,7 @@ export {
   type SseConnectedPayload,
   sendCustomerDisplayCommand,
 } from "./server-api";
-export { onCatalogFlushed, onSyncUnauthorized, type SyncStatus } from "./status";
+export { getServerName, onCatalogFlushed, onSyncUnauthorized, type SyncStatus } from "./status";
 
 /** Answers whether sync runs; it may have to find out first whose shop the server serves. */
 export function startSyncService(): boolean {
@@ -47,6 +48,9 @@ export function runSyncCycle(): Promise<PassResult> {
 export function requestOrderSync(): Promise<PassResult> {
   return orderWorker.requestRun();
 }
+
+/** Receipts that a server has yet to accept. */
+export const countUnsentReceipts = countUnsyncedPaidReceipts;
 
 export function clearCatalog(): Promise<ClearResult> {
   return syncEngine.clearCatalog();

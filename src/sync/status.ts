@@ -26,7 +26,6 @@ import { createListenerSet, type Listener } from "../storage/listeners";
 import {
   DEFAULT_MANDANT_ID,
   getLastInitCounts,
-  getSyncCompanyUuid,
   getSyncCursors,
   getSyncSettings,
   isCompanyUuidBlocked,
@@ -93,9 +92,19 @@ export function isShopSettled(): boolean {
   return !isCompanyUuidBlocked() && !isPendingShopWipe();
 }
 
-/** Until the server has named its company once more, the settings may lead to another one. */
+/** Until the server has named its company, the settings may lead to another one. */
 export function isAwaitingVerification(): boolean {
-  return getSyncCompanyUuid() !== "" && !isVerified;
+  return !isVerified;
+}
+
+/** Who gets the till's receipts, as people know it; empty when sync is off. */
+export function getServerName(): string {
+  if (!isSyncAllowed()) return "";
+  const { synchost, syncport } = getSyncSettings();
+  const address = `${synchost}:${syncport}`;
+  // Before its first answer, the name stored is that of the server before.
+  const company = isVerified || isCompanyUuidBlocked() ? getLastInitCounts().companyName : "";
+  return company ? `${company} (${address})` : address;
 }
 
 export function publishWorkerSnapshot(snapshot: SyncWorkerSnapshot): void {

@@ -80,6 +80,7 @@ const ADDED_KEYS = [
   "sync.certificateRefused",
   "sync.pairAgain",
   "sync.unreachable",
+  "syncStatus.unsent.",
 ];
 
 function collectTexts(group: TranslationCatalog, prefix = ""): [key: string, text: string][] {

@@ -111,11 +111,15 @@ export function setLastInitCounts(init: InitRecord): void {
   const mandantId = String(init.mandantId ?? "").trim();
   writeSettings([
     ...countEntries(init),
-    [SYNC_KEYS.lastInitVersion, toGivenText(init.version)],
-    [SYNC_KEYS.lastInitCompanyName, toGivenText(init.companyName)],
+    ...companyEntries(init),
     [SYNC_KEYS.mandantId, mandantId || undefined],
     [SYNC_KEYS.lastInitAt, String(Date.now())],
   ]);
+}
+
+/** For a server whose goods the till must not take. */
+export function setLastInitCompany(init: Pick<InitRecord, "companyName" | "version">): void {
+  writeSettings(companyEntries(init));
 }
 
 export function clearLastInitCounts(): void {
@@ -125,6 +129,13 @@ export function clearLastInitCounts(): void {
     [SYNC_KEYS.lastInitCompanyName, ""],
     [SYNC_KEYS.lastInitAt, ""],
   ]);
+}
+
+function companyEntries({ version, companyName }: InitRecord): SettingEntry[] {
+  return [
+    [SYNC_KEYS.lastInitVersion, toGivenText(version)],
+    [SYNC_KEYS.lastInitCompanyName, toGivenText(companyName)],
+  ];
 }
 
 function countEntries(init: InitRecord): SettingEntry[] {

@@ -36,6 +36,14 @@ export const syncStatus = {
   },
   lastHeartbeat: "Letzter Heartbeat: {{time}}",
   clear: "Leeren",
+  unsent: {
+    title: "Noch nicht übertragene Belege",
+    count: "Belege, die noch kein Server hat: {{count}}",
+    toServer:
+      "Sie bleiben auf der Kasse und gehen nach dem Leeren an den jetzt verbundenen Server: {{server}}. Gehört er zu einer anderen Firma, landen die Belege in deren Büchern.",
+    toNextServer:
+      "Sie bleiben auf der Kasse und gehen an den nächsten Server, mit dem sie synchronisiert. Gehört er zu einer anderen Firma, landen die Belege in deren Büchern.",
+  },
   close: "Schließen",
   syncNow: "Jetzt synchronisieren",
 };

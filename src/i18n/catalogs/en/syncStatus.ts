@@ -36,6 +36,14 @@ export const syncStatus = {
   },
   lastHeartbeat: "Last heartbeat: {{time}}",
   clear: "Clear",
+  unsent: {
+    title: "Receipts not uploaded yet",
+    count: "Receipts that no server has yet: {{count}}",
+    toServer:
+      "They stay on this till and go to the server connected now: {{server}}. If it belongs to another company, they end up in that company's books.",
+    toNextServer:
+      "They stay on this till and go to the next server that it syncs with. If that one belongs to another company, they end up in that company's books.",
+  },
   close: "Close",
   syncNow: "Sync now",
 };
