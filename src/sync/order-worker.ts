@@ -16,6 +16,13 @@ import { CANCELLED, type PassResult, SyncWorker } from "./worker";
 
 const ORDER_POLL_MS = 20_000;
 const BATCH_SIZE = 50;
+/** A rejected receipt waits so long, then twice as long each time. */
+const FIRST_RETRY_MS = 60_000;
+/** With the poll that finds it due, an hour at most. */
+const LONGEST_RETRY_MS = 60 * 60_000 - 2 * ORDER_POLL_MS;
+
+/** Of the till's token, or of a server that has no time. */
+const NO_JUDGEMENT = [401, 408, 429];
 
 /** "unavailable": the server didn't judge the receipt at all. */
 type Outcome = "accepted" | "rejected" | "unavailable";
@@ -30,6 +37,10 @@ export interface UploadResult extends PassResult {
 export class OrderWorker extends SyncWorker {
   private timer: ReturnType<typeof setInterval> | undefined;
   private pendingCount: number | null = null;
+  /** By receipt, and not by the clock, which may be set back. */
+  private readonly rejected = new Map<string, { waitMs: number; dueAt: number }>();
+  /** Their turn comes after all others: a receipt on which the server breaks down must not keep newer ones back. */
+  private readonly postponed = new Set<string>();
 
   constructor() {
     super("order");
@@ -45,7 +56,16 @@ export class OrderWorker extends SyncWorker {
     this.runInBackground();
   }
 
+  /** Tries what was rejected without waiting any longer: somebody may have put the server right. */
+  retryNow(): void {
+    this.rejected.clear();
+    if (this.timer) this.runInBackground();
+  }
+
+  /** Another connection may lead to a server that accepts what the last one rejected. */
   override cancel(): void {
+    this.rejected.clear();
+    this.postponed.clear();
     clearInterval(this.timer);
     this.timer = undefined;
     this.pendingCount = null;
@@ -62,18 +82,27 @@ export class OrderWorker extends SyncWorker {
     if (!isSyncAllowed() || !isShopSettled() || isAwaitingVerification()) {
       return { skipped: true, reason: "not-enabled" };
     }
+    const now = performance.now();
+    const waitingIds = [...this.rejected].filter(([, { dueAt }]) => dueAt > now).map(([id]) => id);
     const failedIds: string[] = [];
     let syncedCount = 0;
     while (isCurrent()) {
-      const receipts = listUnsyncedPaidReceipts({ limit: BATCH_SIZE, exceptIds: failedIds });
-      this.pendingCount = failedIds.length + receipts.length;
-      if (receipts.length === 0) return { ok: true, syncedCount, failedCount: failedIds.length };
+      const exceptIds = [...waitingIds, ...failedIds, ...this.postponed];
+      const receipts = listUnsyncedPaidReceipts({ limit: BATCH_SIZE, exceptIds });
+      this.pendingCount = new Set(exceptIds).size + receipts.length;
+      if (receipts.length === 0) {
+        const isComplete = [...this.postponed].every((id) => failedIds.includes(id));
+        this.postponed.clear();
+        if (isComplete) return { ok: true, syncedCount, failedCount: failedIds.length };
+        continue;
+      }
       this.setProgress(`Syncing ${syncedCount + receipts.length} order(s)…`);
       let isServerWorking = false;
       for (const receipt of receipts) {
         this.setProgress(`Syncing order ${receipt.id}…`);
         const outcome = await this.submit(receipt, isCurrent);
         if (!isCurrent()) return CANCELLED;
+        this.remember(receipt.id, outcome);
         if (outcome === "accepted") syncedCount++;
         else failedIds.push(receipt.id);
         isServerWorking ||= outcome !== "unavailable";
@@ -81,6 +110,16 @@ export class OrderWorker extends SyncWorker {
       if (!isServerWorking) return { ok: true, syncedCount, failedCount: failedIds.length };
     }
     return CANCELLED;
+  }
+
+  private remember(id: string, outcome: Outcome): void {
+    if (outcome === "accepted") this.rejected.delete(id);
+    else if (outcome === "unavailable") this.postponed.add(id);
+    else {
+      const waitedMs = this.rejected.get(id)?.waitMs ?? 0;
+      const waitMs = Math.min(2 * waitedMs || FIRST_RETRY_MS, LONGEST_RETRY_MS);
+      this.rejected.set(id, { waitMs, dueAt: performance.now() + waitMs });
+    }
   }
 
   private async submit(receipt: Receipt, isCurrent: IsCurrent): Promise<Outcome> {
@@ -94,7 +133,7 @@ export class OrderWorker extends SyncWorker {
     } catch (error) {
       syncError("order", "submit failed", { receiptId: id, error: errorMessage(error) });
       const { status } = toRecord(error) as { status?: number };
-      return status === undefined || status === 401 || status >= 500 ? "unavailable" : "rejected";
+      return status === undefined || NO_JUDGEMENT.includes(status) || status >= 500 ? "unavailable" : "rejected";
     }
     if (!isCurrent()) return "unavailable";
     if (!orderResultIsOk(answer, id)) {

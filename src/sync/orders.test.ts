@@ -1,14 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { findOrderFault } from "../../peers/sync/order-form";
 import type { SyncServerPeer } from "../../peers/sync-server";
-import { upsertProduct } from "../sales/catalog/catalog-store";
 import { listUnsyncedPaidReceipts } from "../sales/receipt-queries";
-import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
+import { openReceiptWith, payCash, resetTill } from "../sales/testing";
 import type { Receipt, ReceiptLine } from "../sales/types";
 import { startPairedServer } from "../testing/sync-peer";
 import { buildOrderPayload, formatOrderDate, orderResultIsOk } from "./order-payload";
 import { orderWorker } from "./order-worker";
-import { requestOrderSync } from "./service";
+import { requestOrderSync, runSyncCycle } from "./service";
 import { setCompanyUuidVerified } from "./status";
 
 const line = (values: Partial<ReceiptLine> = {}): ReceiptLine => ({
@@ -110,23 +109,47 @@ afterEach(async () => {
 const sell = (count: number) => Array.from({ length: count }, () => payCash(openReceiptWith({ price: 3 })).id);
 const countPosts = () => server!.requests.filter(({ method }) => method === "POST").length;
 
-test("receipts that the server rejects don't keep newer ones back, and a server that fails is left alone", async () => {
+test("receipts that the server rejects don't keep newer ones back, and are tried ever less often", async () => {
   resetTill();
   server = await startPairedServer();
   const rejected = sell(60);
-  for (const id of rejected) writeColumns(id, { currency: "" });
   const sold = sell(60);
-  upsertProduct({ _id: 5, sku: "T-5" });
-  server.misbehave({ on: "order", status: 500, times: 50 });
-  await requestOrderSync();
-  expect([countPosts(), server.shop.orders.size]).toEqual([50, 0]);
-
   server.misbehave({ on: "order", body: "[]", times: 60 });
   const result = await requestOrderSync();
   expect(result).toMatchObject({ syncedCount: 60, failedCount: 60 });
   expect([...server.shop.orders.keys()]).toEqual(sold);
   expect(listUnsyncedPaidReceipts({ limit: 100 }).map(({ id }) => id)).toEqual(rejected);
-  expect(orderWorker.getSnapshot()).toMatchObject({ pendingCount: 60, lastError: null });
+
+  server.misbehave({ on: "order", body: "[]", times: 10_000 });
+  const start = performance.now();
+  const clock = vi.spyOn(performance, "now");
+  const triedAt: number[] = [];
+  for (let minute = 0; minute <= 240; minute++) {
+    clock.mockReturnValue(start + minute * 60_000 + 30_000);
+    const before = countPosts();
+    await requestOrderSync();
+    expect(orderWorker.getSnapshot()).toMatchObject({ pendingCount: 60, lastError: null });
+    if (countPosts() > before) triedAt.push(minute);
+  }
+  expect(triedAt).toEqual([1, 3, 7, 15, 31, 63, 123, 183]);
+
+  server.behave();
+  orderWorker.start();
+  await requestOrderSync();
+  expect(server.shop.orders.size).toBe(60);
+  await runSyncCycle();
+  await vi.waitFor(() => expect(server!.shop.orders.size).toBe(120));
+});
+
+test("a server that fails is left alone, and one that breaks down on some receipts gets the others", async () => {
+  resetTill();
+  server = await startPairedServer();
+  const sold = sell(120);
+  server.misbehave({ on: "order", status: 500, times: 50 });
+  await requestOrderSync();
+  expect([countPosts(), server.shop.orders.size]).toEqual([50, 0]);
+  await requestOrderSync();
+  expect([...server.shop.orders.keys()]).toEqual([...sold.slice(50), ...sold.slice(0, 50)]);
 });
 
 test("an order whose answer got lost is kept once, and a cancelled upload never runs beside the next one", async () => {

@@ -40,8 +40,9 @@ export function setSyncEnabled(isEnabled: boolean): boolean {
   return syncEngine.setEnabled(isEnabled);
 }
 
-/** Asks the server now what is new. */
+/** Asks the server now what is new, and sends it all that it has yet to accept. */
 export function runSyncCycle(): Promise<PassResult> {
+  orderWorker.retryNow();
   return initWorker.requestRun();
 }
 
