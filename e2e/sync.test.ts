@@ -131,6 +131,12 @@ test("before another company gets the till's unsent receipts, somebody has agree
   await cashier.press("sync-status-clear");
   await cashier.press("sync-clear-confirm");
   await expect.poll(() => server.shop.orders.size, { timeout: 10_000 }).toBe(1);
+
+  const { port } = new URL(server.url);
+  await server.close();
+  server = await startSyncServer({ shop: server.shop, port: Number(port) });
+  await status.getByText("erkennt das Zertifikat von 127.0.0.1 nicht an").waitFor({ timeout: 15_000 });
+  await screenshot(page, "sync-certificate");
   expect(pageErrors).toEqual([]);
 });
 

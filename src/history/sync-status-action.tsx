@@ -10,6 +10,7 @@ import { StatusButtons, StatusColumn, StatusLine, useStatusTime } from "../shell
 import { Switch } from "../shell/widgets/switch";
 import { useAppStore } from "../shell/widgets/use-app-store";
 import type { SyncState, SyncWorkerSnapshot } from "../storage/app-state";
+import { explainSyncFailure } from "../sync/failure-texts";
 import { INIT_POLL_MS, runSyncCycle, setSyncEnabled } from "../sync/service";
 import { SyncClearButton } from "./sync-clear-button";
 
@@ -22,9 +23,6 @@ const WORKERS = [
   ["images", "images"],
   ["order", "orders"],
 ] as const;
-
-/** Told in English by the line or a proxy, for whoever helps. */
-const UNREACHABLE = /^Network error|^TLS handshake|^SSE (?!HTTP)|HTTP 5\d\d/;
 
 function syncIconColor(status: SyncState, isRecent: boolean, colors: ThemeColors): string {
   const { error, configured, enabled, counts, sse } = status;
@@ -60,7 +58,7 @@ export function SyncStatusAction() {
               <ErrorText
                 variant="bodySmall"
                 text={status.error ?? ""}
-                explanation={UNREACHABLE.test(status.error ?? "") ? t("sync.unreachable") : ""}
+                explanation={explainSyncFailure(status.error, status.host)}
               />
               <Controls status={status} />
             </>

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SyncShop } from "../../peers/sync/shop";
 import { type SyncServerPeer, startSyncServer } from "../../peers/sync-server";
+import { t } from "../i18n";
 import { getCatalogProductById } from "../sales/catalog/catalog-browse";
 import { countCatalogPictures, countCatalogProducts } from "../sales/catalog/catalog-store";
 import { countCustomers } from "../sales/catalog/customers";
@@ -140,13 +141,26 @@ test("a list that doesn't get on ends with an error", async () => {
   expect(countPaths("/product?")).toBeLessThan(5);
 });
 
+test("an answer that is none, or only half of one, is fetched anew", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  for (const [at, body] of ["<html>Anmeldung</html>", '[{"_id":300,"name":"N'].entries()) {
+    server.shop.put("product", { _id: 300 + at, name: "Neu" });
+    server.misbehave({ on: "product", body });
+    server.announce("product");
+    await vi.waitFor(() => expect(getSync().error).toBe(t("sync.foreignAnswer")));
+    await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+    await untilComplete(121 + at);
+  }
+});
+
 test("a proxy's notice in place of the server's answer wipes nothing, and rubbish among the goods keeps none away", async () => {
   sync.startSyncService();
   await untilComplete();
   setPendingShopWipe(true);
   server.misbehave({ on: "init", body: "<html>Wartungsarbeiten</html>" });
   sync.restartSyncService();
-  await vi.waitFor(() => expect(getSync().error).toContain("none of its own"));
+  await vi.waitFor(() => expect(getSync().error).toBe(t("sync.foreignAnswer")));
   expect(await countCatalogProducts()).toBe(120);
 
   const rows = [null, "Brot", { _id: 1, name: "Brot 0", lastChanged: "1" }];

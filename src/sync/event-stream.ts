@@ -28,7 +28,10 @@ export interface SseStream {
   close(): void;
 }
 
-const TRANSPORT_FAILURES: Partial<Record<HttpsError["code"], string>> = { timeout: "SSE connection timed out" };
+const TRANSPORT_FAILURES: Partial<Record<HttpsError["code"], string>> = {
+  timeout: "SSE connection timed out",
+  tls: "TLS handshake failed.",
+};
 
 /** One connection: whoever wants another one after its end opens it. */
 export function openSseStream(url: string, certificate: string, token: string, handlers: SseHandlers): SseStream {

@@ -156,7 +156,7 @@ export class InitWorker extends SyncWorker {
     const { synchost, syncport } = getSyncSettings();
     const answer = toRecord(await fetchInit(buildBaseUrl(synchost, syncport), cursors));
     // A proxy's notice would pass for a shop without a company, and the goods be wiped for it.
-    if (!INIT_FIELDS.some((field) => field in answer)) throw new Error("The sync server's answer is none of its own.");
+    if (!INIT_FIELDS.some((field) => field in answer)) throw new Error(t("sync.foreignAnswer"));
     return answer;
   }
 

@@ -10,7 +10,7 @@ import { getSyncSettings } from "../storage/settings/sync";
 import type { IsCurrent } from "../storage/single-run";
 import { syncError, syncLog, syncWarn } from "./log";
 import { buildOrderPayload, orderResultIsOk } from "./order-payload";
-import { buildBaseUrl, submitOrder } from "./server-api";
+import { buildBaseUrl, refuseForeignText, submitOrder } from "./server-api";
 import { isAwaitingVerification, isShopSettled, isSyncAllowed } from "./status";
 import { CANCELLED, type PassResult, SyncWorker } from "./worker";
 
@@ -130,6 +130,7 @@ export class OrderWorker extends SyncWorker {
     let answer: unknown;
     try {
       answer = await submitOrder(buildBaseUrl(synchost, syncport), order);
+      refuseForeignText(answer);
     } catch (error) {
       syncError("order", "submit failed", { receiptId: id, error: errorMessage(error) });
       const { status } = toRecord(error) as { status?: number };

@@ -121,7 +121,7 @@ test("receipts that the server rejects don't keep newer ones back, and are tried
   expect(listUnsyncedPaidReceipts({ limit: 100 }).map(({ id }) => id)).toEqual(rejected);
 
   server.misbehave({ on: "order", body: "[]", times: 10_000 });
-  const start = performance.now();
+  const start = Math.ceil(performance.now());
   const clock = vi.spyOn(performance, "now");
   const triedAt: number[] = [];
   for (let minute = 0; minute <= 240; minute++) {

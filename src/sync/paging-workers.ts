@@ -26,6 +26,7 @@ import {
   fetchCustomers,
   fetchDeletedEntities,
   fetchProducts,
+  refuseForeignText,
   type SyncDeletedEntityRow,
 } from "./server-api";
 import {
@@ -70,6 +71,7 @@ class PagingWorker<Row extends { readonly lastChanged?: unknown }> extends SyncW
       this.setProgress(describePage(page, cursor));
       const answer = await fetch(baseUrl, cursor, pageSize);
       if (!isCurrent()) return CANCELLED;
+      refuseForeignText(answer);
       if (!Array.isArray(answer)) return { ok: true, changed };
       if (answer.length === 0) break;
       // One entry that is no record must not keep all others from the shop.

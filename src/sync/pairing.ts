@@ -2,7 +2,7 @@ import { t } from "../i18n";
 import { errorMessage, toRecord, toText } from "../platform/values";
 import { isWholePem, repairPem } from "../storage/pem";
 import { type HttpsJsonResult, httpsGetJson } from "./https";
-import { buildBaseUrl } from "./server-api";
+import { buildBaseUrl, readRefusal } from "./server-api";
 
 const DEFAULT_CLIENT_NAME = "Kolvani";
 
@@ -58,8 +58,7 @@ export async function pairWithSyncServer(
 }
 
 function describeRefusal({ status, body }: HttpsJsonResult): Error {
-  const { Message, message } = toRecord(body);
-  const text = toText(Message) || toText(message) || t("sync.pairingFailedHttp", { status });
+  const text = readRefusal(body) || t("sync.pairingFailedHttp", { status });
   return Object.assign(new Error(formatPairingError(text)), { status, body });
 }
 

@@ -63,7 +63,8 @@ test("what one till tells the displays comes through the other's stream, and a l
 test("a refusal names the server's reason, whatever form it has", async () => {
   const refusals = [
     [{ status: 500, body: "" }, "Request failed (HTTP 500)."],
-    [{ status: 502, body: "<h1>Wartung</h1>" }, "<h1>Wartung</h1>"],
+    [{ status: 502, body: "Wartung" }, "Wartung"],
+    [{ status: 502, body: "<h1>Wartung</h1>" }, "Request failed (HTTP 502)."],
     [{ status: 409, body: '{"message":"Gesperrt"}' }, "Gesperrt"],
   ] as const;
   for (const [mishap, message] of refusals) {

@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { APP_VERSION } from "../platform/build-info";
 import { toRecord, toText } from "../platform/values";
 import type { SyncCategoryRow, SyncCustomerRow, SyncOrder, SyncProductRow } from "../sales/types";
@@ -65,11 +66,21 @@ function queryString(query: Query): string {
     .join("&");
 }
 
+/** Fails for a text that is no JSON, which the transport hands on as a message: a proxy's page, or half an answer. */
+export function refuseForeignText(answer: unknown): void {
+  if (toText(toRecord(answer).Message)) throw new Error(t("sync.foreignAnswer"));
+}
+
+/** The server's own words for a refusal; empty without any. A proxy's page tells nobody anything. */
+export function readRefusal(body: unknown): string {
+  const { Message, message } = toRecord(body);
+  const text = toText(Message) || toText(message);
+  return /^\s*</.test(text) ? "" : text;
+}
+
 function requireOk({ ok, status, body }: HttpsJsonResult): unknown {
   if (ok) return body;
-  const { Message, message } = toRecord(body);
-  const text = toText(Message) || toText(message) || `Request failed (HTTP ${status}).`;
-  throw Object.assign(new Error(text), { status, body });
+  throw Object.assign(new Error(readRefusal(body) || `Request failed (HTTP ${status}).`), { status, body });
 }
 
 async function getJson(url: string, query: Query, signal?: AbortSignal, headers?: Record<string, string>) {

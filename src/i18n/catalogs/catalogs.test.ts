@@ -80,6 +80,7 @@ const ADDED_KEYS = [
   "sync.certificateRefused",
   "sync.pairAgain",
   "sync.unreachable",
+  "sync.foreignAnswer",
   "syncStatus.unsent.",
 ];
 

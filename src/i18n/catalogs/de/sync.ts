@@ -47,6 +47,8 @@ export const sync = {
   pairAgain: "Der Sync-Server kennt diese Kasse nicht mehr. Bitte neu koppeln: Einstellungen, „Synchronisation“.",
   unreachable:
     "Der Sync-Server ist gerade nicht erreichbar. Verkaufen geht weiter, und die Kasse versucht es von selbst erneut.",
+  foreignAnswer:
+    "Die Antwort kommt nicht vom Sync-Server, sondern wohl von einem Router, Proxy oder einer Anmeldeseite im Netz. Bitte prüfen, ob die Kasse ungehindert ins Netz kommt und Host und Port stimmen. Die Kasse versucht es von selbst erneut.",
   companyUuidMismatch:
     "Synchronisation blockiert: Server-Datenbank-UUID ({{actual}}) stimmt nicht mit dieser Kassen-Datenbank ({{expected}}) überein. Zum Synchronisieren einer anderen Datenbank „Leeren“ ausführen oder die Datenbank in den Einstellungen zurücksetzen.",
 };

@@ -43,6 +43,8 @@ export const sync = {
   noMatchingPin: "No matching pairing code found. Generate a new 6-digit code on the sync server and try again.",
   pairAgain: "The sync server no longer knows this till. Please pair it again: settings, “Sync”.",
   unreachable: "The sync server can't be reached at the moment. You can go on selling; the till tries again by itself.",
+  foreignAnswer:
+    "The answer isn't the sync server's own; it probably comes from a router, proxy or login page in the network. Check that nothing in the network holds the till up, and that host and port are right. The till tries again by itself.",
   companyUuidMismatch:
     "Sync blocked: server database UUID ({{actual}}) does not match this POS database ({{expected}}). Use Clear or reset the database in Settings to sync a different database.",
 };
