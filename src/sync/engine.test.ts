@@ -133,6 +133,29 @@ test("goods that were removed and put back under their old number are there", as
   expect(getCatalogProductById("8")?.name).toBe("Auch wieder da");
 });
 
+test("a server restored from a backup is believed again, and what changes there goes on arriving", async () => {
+  sync.startSyncService();
+  await untilComplete();
+  server.shop.put("product", { _id: 7, name: "Teurer", price: 9, imghash: "" });
+  server.shop.put("product", { _id: 300, name: "Neu", price: 9, imghash: "" });
+  server.shop.remove("product", 8);
+  server.announce("product", "deletedEntity");
+  const listNames = () => ["7", "8", "300"].map((id) => getCatalogProductById(id)?.name);
+  await vi.waitFor(() => expect(listNames()).toEqual(["Teurer", undefined, "Neu"]));
+
+  const backup = createShop();
+  for (const terminal of server.shop.terminals) backup.terminals.set(...terminal);
+  backup.companyUuid = server.shop.companyUuid;
+  backup.put("product", { _id: 5, name: "Geändert", price: 2, imghash: "" });
+  const { port } = new URL(server.url);
+  await server.close();
+  server = await startSyncServer({ shop: backup, port: Number(port), identity: server.identity });
+  sync.restartSyncService();
+  await vi.waitFor(() => expect(listNames()).toEqual(["Brot 6", "Brot 7", "Neu"]));
+  await untilComplete(121);
+  expect(getCatalogProductById("5")?.name).toBe("Geändert");
+});
+
 test("a list that doesn't get on ends with an error", async () => {
   const rows = Array.from({ length: 50 }, (_, at) => ({ _id: at + 1, name: "Brot", lastChanged: "0" }));
   server.misbehave({ on: "product", body: JSON.stringify(rows), times: 1000 });

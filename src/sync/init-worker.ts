@@ -16,6 +16,7 @@ import {
   isCompanyUuidBlocked,
   isPendingShopWipe,
   NO_CURSORS,
+  resetSyncCursors,
   type SyncCursors,
   setBoundSyncShop,
   setCompanyUuidBlocked,
@@ -30,6 +31,7 @@ import { eventsClient } from "./events-client";
 import { goodsPass } from "./goods-pass";
 import { syncLog, syncWarn } from "./log";
 import { startMachinery, stopMachinery, wipeSyncedShopData } from "./machinery";
+import { listLostCursors } from "./older-server";
 import { orderWorker } from "./order-worker";
 import { categoryWorker, customerWorker, deletedWorker, productWorker } from "./paging-workers";
 import { imageWorker } from "./picture-worker";
@@ -83,11 +85,16 @@ const TRIGGERS: readonly Trigger[] = [
 export class InitWorker extends SyncWorker {
   private timer: ReturnType<typeof setInterval> | undefined;
   private nextPollAt: number | null = null;
+  /** It was away, and may have come back as another one. */
+  private isServerNew = false;
 
   constructor() {
     super("init");
     eventsClient.setSyncQueueHandler((payload) => this.applySyncQueue(payload));
-    eventsClient.setGapHandler(() => this.runInBackground());
+    eventsClient.setGapHandler(() => {
+      this.isServerNew = true;
+      this.runInBackground();
+    });
   }
 
   protected override getExtraFields(): Partial<SyncWorkerSnapshot> {
@@ -144,12 +151,27 @@ export class InitWorker extends SyncWorker {
       startMachinery();
       setEngineStarted(true);
     }
-    if (isOtherShop && !isWipePending) {
+    const isBehind = this.isServerNew && (await this.startLostCursorsAnew(isCurrent));
+    if (!isCurrent()) return CANCELLED;
+    this.isServerNew = false;
+    if (isBehind || (isOtherShop && !isWipePending)) {
       answer = await this.ask(getSyncCursors());
       if (!isCurrent()) return CANCELLED;
     }
     this.applyCounts(answer);
     return { ok: true };
+  }
+
+  /** Answers whether there are any. */
+  private async startLostCursorsAnew(isCurrent: IsCurrent): Promise<boolean> {
+    const lost = await listLostCursors((cursors) => this.ask(cursors));
+    if (lost.length === 0 || !isCurrent()) return false;
+    syncWarn("init", "the server is older than the till's data — fetching anew", lost);
+    // A page that is under way would bring the old cursor back.
+    goodsPass.cancel();
+    customerWorker.cancel();
+    resetSyncCursors(lost);
+    return true;
   }
 
   private async ask(cursors: SyncCursors): Promise<SyncInitResponse> {

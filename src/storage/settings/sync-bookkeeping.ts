@@ -78,8 +78,9 @@ export function getSyncCursors(): SyncCursors {
   return Object.fromEntries(CURSOR_KEYS.map((key) => [key, getSetting(key) || "0"])) as SyncCursors;
 }
 
-export function resetSyncCursors(): void {
-  writeSettings([...Object.entries(NO_CURSORS), ...CURSORS_AT_DELETIONS.map(([, mark]) => [mark, "0"] as const)]);
+export function resetSyncCursors(keys: readonly SyncCursorKey[] = CURSOR_KEYS): void {
+  const marks = CURSORS_AT_DELETIONS.filter(([key]) => keys.includes(key)).map(([, mark]) => mark);
+  writeSettings([...keys, ...marks].map((key) => [key, "0"]));
 }
 
 /** To be called when all deletions up to now are stored. */
