@@ -172,6 +172,7 @@ test(
       async () => server.misbehave({ on: endpoints[random(6)]!, hang: random(2) ? "before-answer" : "inside-body" }),
       async () => server.misbehave({ on: endpoints[random(6)]!, delayMs: random(3_000), times: 5 }),
       async () => server.misbehave({ on: endpoints[random(6)]!, status: 500 + random(4), times: 3 }),
+      async () => server.misbehave({ on: endpoints[random(4)]!, body: '[{"_id":"5', times: 2 }),
       async () => server.relay.drop(),
     ];
     const endAt = Date.now() + CHAOS_MS;
@@ -181,6 +182,7 @@ test(
         data.put("product", { _id: id, name: `Neu ${id}`, price: 1 + random(9), imghash: "" });
         data.put("product", { ...catalog.products[random(100)]!, price: 1 + random(9) });
         if (id % 3 === 0) data.remove("product", id - 2);
+        if (id % 6 === 0) data.put("product", { _id: id - 2, name: `Wieder da ${id}`, price: 1, imghash: "" });
         server.announce("product", "deletedEntity");
         await troubles[random(troubles.length)]!();
         faults.push(...server.faults);
