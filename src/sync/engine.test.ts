@@ -234,6 +234,23 @@ test("receipts wait until the server of a new pairing has named its company", as
   expect(sync.getServerName()).toContain(server.shop.companyName);
 });
 
+test("a server that comes back as another company's gets no receipt meanwhile", async () => {
+  resetTill();
+  sync.startSyncService();
+  await untilComplete();
+  const other = createShop();
+  for (const terminal of server.shop.terminals) other.terminals.set(...terminal);
+  const { port } = new URL(server.url);
+  await server.close();
+  await vi.waitFor(() => expect(getSync().sse.connected).toBe(false));
+  server = await startSyncServer({ shop: other, port: Number(port), identity: server.identity });
+  payCash(openReceiptWith({ price: 3 }));
+  await sync.requestOrderSync();
+  expect(other.orders.size).toBe(0);
+  await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
+  await vi.waitFor(() => expect(isCompanyUuidBlocked()).toBe(true));
+});
+
 test("another shop of the same company replaces the goods of the old one", async () => {
   sync.startSyncService();
   await untilComplete();

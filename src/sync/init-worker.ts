@@ -47,6 +47,7 @@ import {
   isEngineStarted,
   isShopSettled,
   isSyncAllowed,
+  mayServerBeAnother,
   notifyStatusListeners,
   setCompanyUuidVerified,
   setEngineStarted,
@@ -85,16 +86,13 @@ const TRIGGERS: readonly Trigger[] = [
 export class InitWorker extends SyncWorker {
   private timer: ReturnType<typeof setInterval> | undefined;
   private nextPollAt: number | null = null;
-  /** It was away, and may have come back as another one. */
-  private isServerNew = false;
+  /** Whether the server still has to show that it knows all that the till got from it. */
+  private isAgeUncertain = false;
 
   constructor() {
     super("init");
     eventsClient.setSyncQueueHandler((payload) => this.applySyncQueue(payload));
-    eventsClient.setGapHandler(() => {
-      this.isServerNew = true;
-      this.runInBackground();
-    });
+    eventsClient.setGapHandler(() => this.runInBackground());
   }
 
   protected override getExtraFields(): Partial<SyncWorkerSnapshot> {
@@ -141,6 +139,7 @@ export class InitWorker extends SyncWorker {
     if (hasCompanyUuidMismatch(companyUuid)) this.block(companyUuid, answer);
     const wasBlocked = isCompanyUuidBlocked();
     if (wasBlocked) setCompanyUuidBlocked(false);
+    this.isAgeUncertain ||= mayServerBeAnother();
     setCompanyUuidVerified(true);
     if (companyUuid && !getSyncCompanyUuid()) setSyncCompanyUuid(companyUuid);
 
@@ -151,9 +150,9 @@ export class InitWorker extends SyncWorker {
       startMachinery();
       setEngineStarted(true);
     }
-    const isBehind = this.isServerNew && (await this.startLostCursorsAnew(isCurrent));
+    const isBehind = this.isAgeUncertain && (await this.startLostCursorsAnew(isCurrent));
     if (!isCurrent()) return CANCELLED;
-    this.isServerNew = false;
+    this.isAgeUncertain = false;
     if (isBehind || (isOtherShop && !isWipePending)) {
       answer = await this.ask(getSyncCursors());
       if (!isCurrent()) return CANCELLED;

@@ -11,7 +11,7 @@ import type { IsCurrent } from "../storage/single-run";
 import { syncError, syncLog, syncWarn } from "./log";
 import { buildOrderPayload, orderResultIsOk } from "./order-payload";
 import { buildBaseUrl, refuseForeignText, submitOrder } from "./server-api";
-import { isAwaitingVerification, isShopSettled, isSyncAllowed } from "./status";
+import { isShopSettled, isSyncAllowed, mayServerBeAnother } from "./status";
 import { CANCELLED, type PassResult, SyncWorker } from "./worker";
 
 const ORDER_POLL_MS = 20_000;
@@ -79,7 +79,7 @@ export class OrderWorker extends SyncWorker {
 
   private async upload(isCurrent: IsCurrent): Promise<UploadResult> {
     // Another company's server would accept the receipts as well, and they would be missing in the right one's books.
-    if (!isSyncAllowed() || !isShopSettled() || isAwaitingVerification()) {
+    if (!isSyncAllowed() || !isShopSettled() || mayServerBeAnother()) {
       return { skipped: true, reason: "not-enabled" };
     }
     const now = performance.now();

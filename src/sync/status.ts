@@ -65,6 +65,7 @@ const workers = new Map<SyncWorkerName, SyncWorkerSnapshot>();
 let { sse, counts }: Pick<SyncState, "sse" | "counts"> = INITIAL_APP_STATE.sync;
 let isStarted = false;
 let isVerified = false;
+let isServerNew = true;
 
 async function recountTables(): Promise<void> {
   const [categories, products, customers, pictures, pendingPictures] = await Promise.all([
@@ -123,6 +124,7 @@ export function hasCatalogError(): boolean {
 }
 
 export function publishSseSnapshot(changes: Partial<SseSnapshot>): void {
+  if (sse.connected && changes.connected === false) isServerNew = true;
   sse = { ...sse, ...changes };
   notifyStatusListeners();
 }
@@ -140,7 +142,11 @@ export const isEngineStarted = (): boolean => isStarted;
 
 export function setCompanyUuidVerified(flag: boolean): void {
   isVerified = flag;
+  isServerNew = !flag;
 }
+
+/** Since it last told whose it is, the server was out of sight, and may have come back as another one. */
+export const mayServerBeAnother = (): boolean => isServerNew;
 
 export function getAggregateStatus(): SyncStatus {
   const syncers = Object.fromEntries(WORKER_NAMES.map((name) => [name, getWorkerSnapshot(name)]));
