@@ -152,7 +152,6 @@ export class InitWorker extends SyncWorker {
     }
     const isBehind = this.isAgeUncertain && (await this.startLostCursorsAnew(isCurrent));
     if (!isCurrent()) return CANCELLED;
-    this.isAgeUncertain = false;
     if (isBehind || (isOtherShop && !isWipePending)) {
       answer = await this.ask(getSyncCursors());
       if (!isCurrent()) return CANCELLED;
@@ -161,10 +160,15 @@ export class InitWorker extends SyncWorker {
     return { ok: true };
   }
 
-  /** Answers whether there are any. */
+  /** Answers whether there are any. Without that knowledge, new goods still come; the next run asks again. */
   private async startLostCursorsAnew(isCurrent: IsCurrent): Promise<boolean> {
-    const lost = await listLostCursors((cursors) => this.ask(cursors));
-    if (lost.length === 0 || !isCurrent()) return false;
+    const lost = await listLostCursors((cursors) => this.ask(cursors)).catch((error) => {
+      syncWarn("init", "age of the server's data unknown", errorMessage(error));
+      return null;
+    });
+    if (!lost || !isCurrent()) return false;
+    this.isAgeUncertain = false;
+    if (lost.length === 0) return false;
     syncWarn("init", "the server is older than the till's data — fetching anew", lost);
     // A page that is under way would bring the old cursor back.
     goodsPass.cancel();
@@ -188,7 +192,7 @@ export class InitWorker extends SyncWorker {
     setCompanyUuidBlocked(true);
     setCompanyUuidVerified(false);
     // Who decides what happens next must see whose server this is.
-    setLastInitCompany({ companyName, version });
+    setLastInitCompany({ companyName: companyName ?? null, version: version ?? null });
     this.stopPolling();
     stopMachinery();
     setEngineStarted(false);
