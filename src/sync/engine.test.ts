@@ -275,6 +275,14 @@ test("another shop of the same company replaces the goods of the old one", async
   await sync.runSyncCycle();
   await vi.waitFor(async () => expect(await countCatalogProducts()).toBe(2));
   expect(getBoundSyncShop().mandantId).toBe("3");
+
+  // Or tell it with a change.
+  await vi.waitFor(() => expect(getSync().sse.connected).toBe(true));
+  other.shop.mandantId = "4";
+  other.shop.remove("product", 900);
+  other.relay.send("syncqueue", { counts: { mandantId: 4, product_count: 1 }, changed: ["product"] });
+  await vi.waitFor(() => expect(getBoundSyncShop().mandantId).toBe("4"));
+  await vi.waitFor(async () => expect(await countCatalogProducts()).toBe(1));
 });
 
 test("the late answer of the old server binds and wipes nothing", async () => {

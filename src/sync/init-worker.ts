@@ -220,7 +220,12 @@ export class InitWorker extends SyncWorker {
   /** Pushed by the server, while a run may be under way. */
   private applySyncQueue({ counts, changed }: SyncQueuePayload): void {
     if (!isSyncAllowed() || !isShopSettled()) return;
-    this.applyCounts(isRecord(counts) ? counts : {}, Array.isArray(changed) ? changed : []);
+    const given: InitRecord = isRecord(counts) ? counts : {};
+    const { synchost } = getSyncSettings();
+    if (hasSyncShopChanged({ synchost, syncmandantid: trimmedText(given.mandantId) })) {
+      // The goods here are another shop's: a run of its own replaces them.
+      this.runInBackground();
+    } else this.applyCounts(given, Array.isArray(changed) ? changed : []);
   }
 
   private applyCounts(counts: InitRecord, changed: readonly SyncChangeKind[] = []): void {
