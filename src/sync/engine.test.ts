@@ -227,6 +227,7 @@ test("receipts wait until the server of a new pairing has named its company", as
   server.misbehave({ on: "init", status: 503 });
   sync.startSyncService();
   expect(await sync.requestOrderSync()).toMatchObject({ skipped: true });
+  expect(getSync().syncers.order?.pendingCount).toBe(1);
   await vi.waitFor(() => expect(getSync().error).toContain("503"));
   expect([countPaths("/order?"), sync.getServerName()]).toEqual([0, new URL(server.url).host]);
   await vi.advanceTimersByTimeAsync(INIT_POLL_MS);

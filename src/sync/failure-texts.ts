@@ -3,6 +3,7 @@ import { t } from "../i18n";
 /** Told in English by the line or a proxy, for whoever helps. The first that applies explains it. */
 const EXPLANATIONS = [
   ["sync.certificateRefused", /^TLS handshake/],
+  ["sync.pairAgain", /^SSE HTTP 401/],
   ["sync.unreachable", /^Network error|^SSE (?!HTTP)|HTTP 5\d\d/],
 ] as const;
 

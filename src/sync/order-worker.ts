@@ -1,6 +1,6 @@
 import { errorMessage, toRecord } from "../platform/values";
 import { getProductSkuById } from "../sales/catalog/catalog-browse";
-import { listUnsyncedPaidReceipts, markReceiptSynced } from "../sales/receipt-queries";
+import { countUnsyncedPaidReceipts, listUnsyncedPaidReceipts, markReceiptSynced } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
 import { runExclusively } from "../storage/run-exclusively";
@@ -50,9 +50,9 @@ export class OrderWorker extends SyncWorker {
     return { pendingCount: this.pendingCount };
   }
 
+  /** Called again whenever the server has told whose it is: receipts may have waited for that. */
   start(): void {
-    if (this.timer) return;
-    this.timer = setInterval(() => this.runInBackground(), ORDER_POLL_MS);
+    this.timer ??= setInterval(() => this.runInBackground(), ORDER_POLL_MS);
     this.runInBackground();
   }
 
@@ -80,6 +80,8 @@ export class OrderWorker extends SyncWorker {
   private async upload(isCurrent: IsCurrent): Promise<UploadResult> {
     // Another company's server would accept the receipts as well, and they would be missing in the right one's books.
     if (!isSyncAllowed() || !isShopSettled() || mayServerBeAnother()) {
+      // People see that receipts are waiting all the same.
+      this.pendingCount = isSyncAllowed() ? countUnsyncedPaidReceipts() : null;
       return { skipped: true, reason: "not-enabled" };
     }
     const now = performance.now();
