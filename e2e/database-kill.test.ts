@@ -58,7 +58,6 @@ test(
       file.close();
 
       await harness.startHost();
-      await harness.logIn();
     }
   },
   30_000 + ROUNDS * 5000,

@@ -85,7 +85,6 @@ test("a host that died is reported, and found again after its restart without a 
   expect(await failureOf(page, "INSERT INTO kept VALUES (2)")).toBe("DATABASE_TRANSACTION_LOST");
 
   await harness.startHost();
-  await harness.logIn();
   expect(await failureOf(page, "INSERT INTO kept VALUES (3)")).toBe("DATABASE_TRANSACTION_LOST");
   expect(await failureOf(page, "COMMIT")).toBe("DATABASE_TRANSACTION_LOST");
   expect(await failureOf(page, "ROLLBACK")).toEqual({ result: [] });
@@ -94,6 +93,5 @@ test("a host that died is reported, and found again after its restart without a 
   await harness.killHost();
   expect(await failureOf(page, "SELECT 1")).toBe("DATABASE_UNREACHABLE");
   await harness.startHost();
-  await harness.logIn();
   expect(await failureOf(page, "SELECT 1 AS one")).toEqual({ result: [{ one: 1 }] });
 });

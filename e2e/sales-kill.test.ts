@@ -104,7 +104,6 @@ test(
       expect(stored).toEqual(known);
 
       await harness.startHost();
-      await harness.logIn();
     }
   },
   30_000 + ROUNDS * 10_000,

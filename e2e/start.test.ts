@@ -61,7 +61,7 @@ test("a page's uncaught error reaches the crash collector", async () => {
 test("another site in the same browser reaches neither the page nor the sockets", async () => {
   const { context, address } = await start({});
   const stranger = await context.newPage();
-  // Another port of this device: the browser even sends the till's cookie along.
+  // Another port of this device, which to the browser is the same site.
   const strangerUrl = "http://127.0.0.1:8999/";
   await stranger.route(strangerUrl, (route) => route.fulfill({ contentType: "text/html", body: "<p>stranger" }));
   await stranger.goto(strangerUrl);

@@ -116,7 +116,6 @@ describe.each([
     await harness.killHost();
     peer().setMishap("none");
     await harness.startHost();
-    await harness.logIn();
 
     page = await openTill();
     expect(await page.evaluate(() => till.loadOpenReceipt()?.id)).toBe(id);

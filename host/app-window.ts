@@ -1,8 +1,18 @@
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { accessSync, constants, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import type { RunningHost } from "./server";
 
 const PROGRAM_NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+/** Ubuntu's programs of this kind see nothing in hidden folders of the home, where the till's data lie. */
+const SNAP_PROGRAMS = "/snap/bin";
+const WINDOW_CHECK_MS = 3_000;
+const WINDOW_LIMIT_MS = 30_000;
 
 /** The till's timers keep printers, TSE and sync alive, also while the window is covered. */
 const FLAGS = [
@@ -13,34 +23,92 @@ const FLAGS = [
   "--no-default-browser-check",
 ];
 
-function findProgram(): string | undefined {
+function listCandidates(): string[] {
   if (process.platform === "linux") {
-    return PROGRAM_NAMES.find((name) => spawnSync(name, ["--version"], { stdio: "ignore" }).status === 0);
+    const folders = [...(process.env.PATH ?? "").split(delimiter), SNAP_PROGRAMS];
+    return PROGRAM_NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
+  }
+  if (process.platform === "darwin") {
+    const names = ["Chromium", "Google Chrome", "Microsoft Edge"];
+    return names.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
   }
   const roots = [process.env.PROGRAMFILES, process.env["PROGRAMFILES(X86)"], process.env.LOCALAPPDATA];
-  const candidates =
-    process.platform === "darwin"
-      ? ["Chromium", "Google Chrome", "Microsoft Edge"].map(
-          (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
-        )
-      : roots.flatMap((root = "") => [
-          join(root, "Google/Chrome/Application/chrome.exe"),
-          join(root, "Microsoft/Edge/Application/msedge.exe"),
-          join(root, "Chromium/Application/chrome.exe"),
-        ]);
-  return candidates.find((path) => existsSync(path));
+  return roots.flatMap((root = "") => [
+    join(root, "Google/Chrome/Application/chrome.exe"),
+    join(root, "Microsoft/Edge/Application/msedge.exe"),
+    join(root, "Chromium/Application/chrome.exe"),
+  ]);
 }
 
-export function hasDisplay(): boolean {
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-/** Opens the till in a window and profile of its own; undefined when no fitting browser is installed. */
-export function openAppWindow(address: string, dataFolder: string): ChildProcess | undefined {
-  const program = findProgram();
-  if (!program) return undefined;
+/** Where the browser can read and write; each till has a place of its own there, and so a window of its own. */
+function browserFolderOf(program: string, dataFolder: string): string {
+  if (!program.startsWith(SNAP_PROGRAMS)) return dataFolder;
+  const name = createHash("sha256").update(dataFolder).digest("hex").slice(0, 16);
+  return join(homedir(), "snap", "chromium", "common", `kolvani-${name}`);
+}
+
+/** Leads on to the address, which must not stand on the command line. */
+function writeStartFile(folder: string, address: string): string {
+  const path = join(folder, "start.html");
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  rmSync(path, { force: true });
+  const page = `<!doctype html><title>Kolvani</title><script>location.replace(${JSON.stringify(address)})</script>`;
+  writeFileSync(path, page, { mode: 0o600, flag: "wx" });
+  return pathToFileURL(path).href;
+}
+
+/** Opens the till in a window and profile of its own. Resolves to the program's exit code when it ends. */
+async function runBrowser(program: string, address: string, dataFolder: string): Promise<number | null> {
+  const folder = browserFolderOf(program, dataFolder);
   // Chromium refuses to run as root with its sandbox.
   const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const profile = `--user-data-dir=${join(dataFolder, "browser")}`;
-  return spawn(program, [`--app=${address}`, profile, ...FLAGS, ...rootFlags], { stdio: "ignore" });
+  const options = [`--app=${writeStartFile(folder, address)}`, `--user-data-dir=${join(folder, "browser")}`];
+  const window = spawn(program, [...options, ...FLAGS, ...rootFlags], { stdio: "ignore" });
+  const [code] = await once(window, "exit");
+  return code;
+}
+
+/** Shows the till in the first browser that manages to; closing that window ends the till. */
+export async function openAppWindow(host: RunningHost, dataFolder: string, stop: () => void): Promise<void> {
+  const advise = () =>
+    console.log(`Es ist kein Fenster erschienen. Bitte diese Adresse selbst öffnen: ${host.address}`);
+  for (const program of hasDisplay() ? new Set(listCandidates()) : []) {
+    if (!isProgram(program)) continue;
+    let isOnItsOwn = false;
+    const timer = setTimeout(() => {
+      isOnItsOwn = !host.hasHadPage();
+      if (isOnItsOwn) advise();
+    }, WINDOW_LIMIT_MS);
+    const code = await runBrowser(program, host.address, dataFolder).catch((error: Error) => {
+      console.error("Chromium startet nicht:", error.message);
+      return null;
+    });
+    // A Chromium that was still open takes over the new window, and the process started here ends at once.
+    do await sleep(WINDOW_CHECK_MS);
+    while (host.hasPage());
+    clearTimeout(timer);
+    if (isOnItsOwn) return;
+    if (code === 0) {
+      stop();
+      return;
+    }
+    if (host.hasHadPage()) {
+      console.error(`Chromium endete mit Code ${code}. Die Kasse läuft weiter unter der Adresse oben.`);
+      return;
+    }
+  }
+  advise();
 }

@@ -1,7 +1,7 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { setDeployment } from "../src/platform/deployment";
-import { hasDisplay, openAppWindow } from "./app-window";
+import { createHostKey } from "./access";
+import { openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
 import { removeAdminPin } from "./database/admin-pin";
 import { createHostModules, tseSessions } from "./modules";
@@ -10,12 +10,12 @@ import { parseStartOptions, type StartOptions, USAGE } from "./options";
 import { type RunningHost, startHost } from "./server";
 
 const USUAL_PORT = 4780;
-const WINDOW_CHECK_MS = 3_000;
 const PARENT_CHECK_MS = 1_000;
 
 async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
   const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
-  const options = { dataFolder, deployment, pageFolder, modules: createHostModules(dataFolder) };
+  const modules = createHostModules(dataFolder);
+  const options = { key: createHostKey(), dataFolder, deployment, pageFolder, modules };
   try {
     return await startHost({ ...options, port: port ?? USUAL_PORT });
   } catch (error) {
@@ -23,22 +23,6 @@ async function listen({ port, dataFolder, deployment }: StartOptions): Promise<R
     if (port !== undefined) throw new Error(`Port ${port} ist belegt. Mit --port einen anderen wählen.`);
     return startHost({ ...options, port: 0 });
   }
-}
-
-function openWindow(host: RunningHost, dataFolder: string, stop: () => void): void {
-  const window = hasDisplay() ? openAppWindow(host.loginAddress(true), dataFolder) : undefined;
-  if (!window) {
-    console.log("Kein Fenster geöffnet (kein Bildschirm oder kein Chromium). Bitte die Adresse selbst öffnen.");
-    return;
-  }
-  window.on("error", (error) => console.error("Chromium startet nicht:", error.message));
-  window.on("exit", async (code) => {
-    // A Chromium that was still open takes over the new window, and the process started here ends at once.
-    do await sleep(WINDOW_CHECK_MS);
-    while (host.hasPage());
-    if (code === 0) stop();
-    else console.error(`Chromium endete mit Code ${code}. Die Kasse läuft weiter unter der Adresse oben.`);
-  });
 }
 
 /** npm passes a signal on to its shell only: ending `npm start` would leave a till that nobody sees. */
@@ -76,8 +60,8 @@ async function main(): Promise<void> {
   process.on("SIGTERM", stop);
   endWithNpm(stop);
 
-  console.log(`Kolvani läuft: ${host.loginAddress()}`);
-  if (options.isOpening) openWindow(host, options.dataFolder, stop);
+  console.log(`Kolvani läuft: ${host.address}`);
+  if (options.isOpening) await openAppWindow(host, options.dataFolder, stop);
 }
 
 main().catch((error: Error & { code?: string }) => {

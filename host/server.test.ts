@@ -10,6 +10,7 @@ import { setDeployment } from "../src/platform/deployment";
 import { connectHost, type HostConnection } from "../src/platform/device/host-connection";
 import type { HttpsClient } from "../src/platform/https";
 import type { SettingsFileModule } from "../src/platform/settings-file";
+import { createHostKey } from "./access";
 import { createHostModules } from "./modules";
 import { type RunningHost, startHost } from "./server";
 
@@ -20,7 +21,9 @@ vi.mock("./database/service", () => ({
 
 const folder = mkdtempSync(join(tmpdir(), "kolvani-host-"));
 let host: RunningHost;
-let own: { host: string; origin: string; cookie: string };
+let port: string;
+let own: { host: string; origin: string; "x-kolvani-key": string };
+const key = createHostKey();
 
 const countBytes = vi.fn((bytes: Uint8Array) => bytes.length);
 const byteModule = {
@@ -32,7 +35,7 @@ type Headers = Record<string, string>;
 
 function get(path: string, headers: Headers, method = "GET") {
   return new Promise<{ status?: number; headers: Record<string, unknown>; body: string }>((resolve, reject) => {
-    const sending = sendHttp({ port: host.port, host: "127.0.0.1", path, method, headers }, (response) => {
+    const sending = sendHttp({ port, host: "127.0.0.1", path, method, headers }, (response) => {
       let body = "";
       response.on("data", (chunk) => {
         body += chunk;
@@ -43,9 +46,9 @@ function get(path: string, headers: Headers, method = "GET") {
   });
 }
 
-function connects(path: string, headers: Headers): Promise<boolean> {
+function connects(path: string, { "x-kolvani-key": key = "", ...headers }: Headers): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = new WebSocket(`ws://127.0.0.1:${host.port}${path}`, { headers });
+    const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, key ? [key] : [], { headers });
     socket.on("open", () => {
       socket.close();
       socket.on("close", () => resolve(true));
@@ -62,14 +65,15 @@ beforeAll(async () => {
   vi.stubEnv("XDG_DOWNLOAD_DIR", join(folder, "downloads"));
   host = await startHost({
     port: 0,
+    key,
     dataFolder: join(folder, "data"),
     pageFolder,
     deployment: {},
     modules: { ...createHostModules(join(folder, "data")), Bytes: byteModule },
   });
-  const origin = `http://127.0.0.1:${host.port}`;
-  const login = await get(host.loginAddress().slice(origin.length), {});
-  own = { host: origin.slice(7), origin, cookie: String(login.headers["set-cookie"]).split(";")[0]! };
+  const { origin, host: name, port: taken } = new URL(host.address);
+  port = taken;
+  own = { host: name, origin, "x-kolvani-key": key };
 });
 
 afterAll(async () => {
@@ -80,13 +84,11 @@ afterAll(async () => {
 describe("access", () => {
   const strangers: [string, () => Headers][] = [
     ["a foreign Host", () => ({ ...own, host: "kolvani.example" })],
-    ["another name of this device", () => ({ ...own, host: `localhost:${host.port}` })],
+    ["another name of this device", () => ({ ...own, host: `localhost:${port}` })],
     ["a foreign Origin", () => ({ ...own, origin: "https://shop.example" })],
     ["another port's Origin", () => ({ ...own, origin: "http://127.0.0.1:1" })],
     ["a null Origin", () => ({ ...own, origin: "null" })],
     ["another site's tag", () => ({ ...own, "sec-fetch-site": "same-site" })],
-    ["no secret", () => ({ host: own.host, origin: own.origin })],
-    ["a wrong secret", () => ({ ...own, cookie: `${own.cookie}x` })],
   ];
 
   test("the page itself gets the till, isolated from other sites", async () => {
@@ -100,6 +102,23 @@ describe("access", () => {
     for (const path of ["/native", "/database"]) expect(await connects(path, own)).toBe(true);
   });
 
+  test("without the key, only the page's own files are answered", async () => {
+    for (const given of ["", `${key}x`]) {
+      const headers = { ...own, "x-kolvani-key": given };
+      expect((await get("/", headers)).body).toBe("the till");
+      expect((await get("/__sync_proxy?url=x", headers)).status).toBe(403);
+      for (const path of ["/native", "/database"]) expect(await connects(path, headers)).toBe(false);
+    }
+  });
+
+  test("another site may lead a window to the page, but neither a frame nor a request of its own", async () => {
+    const from = (mode: string, dest: string) =>
+      get("/", { ...own, "sec-fetch-site": "cross-site", "sec-fetch-mode": mode, "sec-fetch-dest": dest });
+    expect((await from("navigate", "document")).status).toBe(200);
+    expect((await from("navigate", "iframe")).status).toBe(403);
+    expect((await from("no-cors", "script")).status).toBe(403);
+  });
+
   test.each(strangers)("%s gets nothing", async (_name, headers) => {
     const { status, body } = await get("/", headers());
     expect(status).toBe(403);
@@ -108,7 +127,7 @@ describe("access", () => {
   });
 
   test("a WebSocket without an Origin, a path outside the page and other methods are refused", async () => {
-    expect(await connects("/native", { host: own.host, cookie: own.cookie })).toBe(false);
+    expect(await connects("/native", { host: own.host, "x-kolvani-key": key })).toBe(false);
     for (const path of ["/../secret.txt", "/%2e%2e/secret.txt", "//", "http://["]) {
       expect((await get(path, own)).status).toBe(404);
     }
@@ -136,13 +155,6 @@ describe("access", () => {
     }
     await printer.close();
   });
-
-  test("a single-use address lets in once, and only with the right ticket", async () => {
-    const path = host.loginAddress(true).slice(own.origin.length);
-    expect((await get(path, {})).headers["set-cookie"]).toEqual([expect.stringMatching(/; HttpOnly; SameSite=Strict/)]);
-    expect((await get(path, {})).status).toBe(403);
-    expect((await get("/?login=guessed", {})).status).toBe(403);
-  });
 });
 
 describe("native calls from the page", () => {
@@ -152,12 +164,12 @@ describe("native calls from the page", () => {
   const onLost = vi.fn();
 
   beforeAll(async () => {
-    vi.stubGlobal("location", { href: `${own.origin}/` });
+    vi.stubGlobal("location", { href: host.address });
     vi.stubGlobal(
       "WebSocket",
       class extends WebSocket {
-        constructor(url: URL) {
-          super(url, { headers: own });
+        constructor(url: URL, key: string) {
+          super(url, key, { headers: { origin: own.origin } });
           socket = this;
         }
       },

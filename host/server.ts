@@ -14,12 +14,11 @@ import { createSingleHolder } from "./single-holder";
 const DEVICE_LIST_RELAY_PATH = "/__sync_proxy";
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024;
 
-const STALE_ADDRESS_PAGE = `<!doctype html><html lang="de"><meta charset="utf-8"><title>Kolvani</title>
-<p>Diese Adresse ist nicht mehr gültig. Bitte die Adresse öffnen, die beim Start von Kolvani angezeigt wurde.</p></html>`;
-
 export interface HostOptions {
   /** 0 takes any free port. */
   port: number;
+  /** See `createHostKey`. */
+  key: string;
   dataFolder: string;
   pageFolder: string;
   deployment: Partial<Deployment>;
@@ -27,9 +26,9 @@ export interface HostOptions {
 }
 
 export interface RunningHost {
-  port: number;
-  loginAddress: Access["loginAddress"];
+  address: string;
   hasPage(): boolean;
+  hasHadPage(): boolean;
   close(): Promise<void>;
 }
 
@@ -40,8 +39,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     server.once("error", reject);
     server.listen(options.port, "127.0.0.1", resolve);
   });
-  const port = (server.address() as AddressInfo).port;
-  const access = createAccess(port);
+  const access = createAccess((server.address() as AddressInfo).port, options.key);
   const database = createDatabaseService(options.dataFolder);
   const sockets = createSocketRoutes(options, database);
 
@@ -49,7 +47,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   server.on("upgrade", (request: IncomingMessage, stream: Duplex, head: Buffer) => {
     const accept = sockets.routes.get(request.url ?? "");
     // Browsers always name the origin of a WebSocket, so its absence is refused too.
-    if (!accept || !request.headers.origin || !access.isFromHere(request) || !access.hasSecret(request)) {
+    if (!accept || !request.headers.origin || !access.isFromHere(request) || !access.hasKey(request)) {
       // Node no longer watches over an upgraded connection: neither its failure nor its end.
       stream.on("error", () => stream.destroy());
       stream.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n", () => stream.destroy());
@@ -59,9 +57,9 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   });
 
   return {
-    port,
-    loginAddress: access.loginAddress,
+    address: access.address,
     hasPage: sockets.hasPage,
+    hasHadPage: sockets.hasHadPage,
     async close() {
       for (const client of sockets.server.clients) client.terminate();
       server.close();
@@ -87,17 +85,13 @@ function answerRequest(
   }
   // Not by `new URL`, which throws at what anybody on this device can send.
   const [path = "", query] = (request.url ?? "").split("?");
-  const ticket = new URLSearchParams(query).get("login");
-  const cookie = ticket && access.redeemTicket(ticket);
-  if (cookie) {
-    response.writeHead(303, { Location: "/", "Set-Cookie": cookie, "Cache-Control": "no-store" }).end();
-  } else if (!access.hasSecret(request)) {
-    response.writeHead(403, { ...PAGE_HEADERS, "Content-Type": "text/html; charset=utf-8" }).end(STALE_ADDRESS_PAGE);
-  } else if (path === DEVICE_LIST_RELAY_PATH) {
-    void relayDeviceList(new URLSearchParams(query).get("url") ?? "", response);
-  } else {
+  if (path !== DEVICE_LIST_RELAY_PATH) {
     const file = files.get(path);
     response.writeHead(file ? 200 : 404, file?.headers).end(file?.content);
+  } else if (access.hasKey(request)) {
+    void relayDeviceList(new URLSearchParams(query).get("url") ?? "", response);
+  } else {
+    response.writeHead(403).end();
   }
 }
 
@@ -139,6 +133,7 @@ function createSocketRoutes(options: HostOptions, database: DatabaseService) {
   return {
     server,
     hasPage: () => page !== undefined && page.readyState === page.OPEN,
+    hasHadPage: () => page !== undefined,
     routes: new Map<string, (socket: WebSocket) => void>([
       ["/native", (socket) => void acceptPage(socket)],
       ["/database", (socket) => database.handleSocket(socket)],

@@ -1,6 +1,7 @@
+import { isHostKeyRefused } from "./platform/host-key";
 import { installPlatform, type Platform } from "./platform/platform";
 import { configureNativeCrashUrl, installCrashReporter, reportCrash } from "./shell/crash-reporter";
-import { showFailureNotice, showLockedNotice, showLostNotice } from "./start-notice";
+import { showAddressNotice, showFailureNotice, showLockedNotice, showLostNotice } from "./start-notice";
 import { isDatabaseLockedError } from "./storage/database-locked-error";
 
 /** The build's mode is a constant, so each build contains only its own platform. */
@@ -36,6 +37,10 @@ function endWithNotice(error: unknown, hasStarted = false): void {
   console.error(error);
   if (isDatabaseLockedError(error)) {
     showLockedNotice();
+    return;
+  }
+  if (isHostKeyRefused(error)) {
+    showAddressNotice();
     return;
   }
   reportCrash(error instanceof Error ? error : new Error(String(error)), true);

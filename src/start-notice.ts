@@ -15,6 +15,9 @@ const TEXTS = {
     stoppedTitle: "Kolvani ist auf einen Fehler gestoßen",
     lostTitle: "Die Verbindung zu Kolvani ist abgebrochen",
     lostMessage: "Das Programm hinter dieser Seite wurde beendet. Bitte Kolvani neu starten.",
+    addressTitle: "Diese Adresse öffnet die Kasse nicht",
+    addressMessage: (address: string) =>
+      `Bitte öffnen Sie die ganze Adresse, die beim Start von Kolvani angezeigt wurde. Sie beginnt mit ${address} und ist nach jedem Start eine andere.`,
     retry: "Erneut versuchen",
     database: {
       corrupt: {
@@ -59,6 +62,9 @@ const TEXTS = {
     stoppedTitle: "Kolvani has run into an error",
     lostTitle: "The connection to Kolvani was lost",
     lostMessage: "The program behind this page has ended. Please start Kolvani again.",
+    addressTitle: "This address does not open the till",
+    addressMessage: (address: string) =>
+      `Please open the whole address that was shown when Kolvani started. It begins with ${address} and is another one after each start.`,
     retry: "Try again",
     database: {
       corrupt: {
@@ -144,6 +150,11 @@ export function showFailureNotice(error: unknown, hasStarted = false): void {
 
 export function showLostNotice(): void {
   show({ title: texts.lostTitle, paragraphs: [texts.lostMessage], buttons: [texts.retry] });
+}
+
+export function showAddressNotice(): void {
+  const { addressTitle, addressMessage, retry } = texts;
+  show({ title: addressTitle, paragraphs: [addressMessage(`${location.origin}/?login=`)], buttons: [retry] });
 }
 
 function showDatabaseNotice(trouble: DatabaseTrouble, cause: string): void {

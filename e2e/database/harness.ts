@@ -7,6 +7,7 @@ import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { build } from "vite";
+import { createHostKey } from "../../host/access";
 import type { Deployment } from "../../src/platform/deployment";
 import type {} from "./page/main";
 
@@ -24,6 +25,7 @@ export class DatabaseHarness {
   private browser!: Browser;
   private host?: ChildProcess;
   private port = 0;
+  private readonly key = createHostKey();
   private address = "";
 
   /** Another page must load the database page's tools too. */
@@ -63,9 +65,9 @@ export class DatabaseHarness {
     await this.context.addInitScript("globalThis.__name = (named) => named");
   }
 
-  /** The same port each time, so that an open page finds the host again. */
+  /** The same port and key each time, so that an open page finds the host again. */
   async startHost(): Promise<void> {
-    const parameters = [join(this.folder, "page"), join(this.folder, "data"), String(this.port)];
+    const parameters = [join(this.folder, "page"), join(this.folder, "data"), String(this.port), this.key];
     parameters.push(JSON.stringify(this.deployment));
     this.host = spawn(process.execPath, [join(this.hostFolder, "host.js"), ...parameters], {
       stdio: ["ignore", "pipe", "inherit"],
@@ -79,11 +81,6 @@ export class DatabaseHarness {
     const ended = once(this.host!, "exit");
     this.host!.kill("SIGKILL");
     await ended;
-  }
-
-  /** Gives every page of the browser the new host's cookie. */
-  async logIn(): Promise<void> {
-    await this.context.request.get(this.address);
   }
 
   async openPage(): Promise<Page> {

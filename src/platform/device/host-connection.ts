@@ -1,3 +1,4 @@
+import { createHostKeyRefusedError, isHostKeyRefused, keepHostKey, listHostKeys } from "../host-key";
 import { createLine } from "./line";
 import type { HelloMessage, HostMessage, PageMessage } from "./wire";
 
@@ -17,8 +18,19 @@ interface PendingCall {
 }
 
 /** Resolves to undefined when another page holds the host. `onLost` runs when the host went away. */
-export function connectHost(onLost: () => void): Promise<HostConnection | undefined> {
-  const socket = new WebSocket(new URL("/native", location.href.replace(/^http/, "ws")));
+export async function connectHost(onLost: () => void): Promise<HostConnection | undefined> {
+  for (const key of listHostKeys()) {
+    try {
+      return await connectWith(key, onLost);
+    } catch (error) {
+      if (!isHostKeyRefused(error)) throw error;
+    }
+  }
+  throw createHostKeyRefusedError();
+}
+
+function connectWith(key: string, onLost: () => void): Promise<HostConnection | undefined> {
+  const socket = new WebSocket(new URL("/native", location.href.replace(/^http/, "ws")), key);
   socket.binaryType = "arraybuffer";
   const calls = new Map<number, PendingCall>();
   let lastId = 0;
@@ -84,7 +96,13 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
       reject(lostError());
       socket.close();
     }, CONNECT_TIMEOUT_MS);
+    let isLetIn = false;
     let isConnected = false;
+    // Also kept where another page holds the till: it is this one's turn once that is closed.
+    socket.onopen = () => {
+      isLetIn = true;
+      keepHostKey(key);
+    };
     const accept = (message: HostMessage) => {
       if (message.kind === "hello") {
         isConnected = true;
@@ -98,7 +116,8 @@ export function connectHost(onLost: () => void): Promise<HostConnection | undefi
     socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => line.receive(new Uint8Array(data), accept);
     socket.onclose = () => {
       clearTimeout(timer);
-      reject(lostError());
+      // Browsers don't tell why a WebSocket didn't open; but this host has just sent the page.
+      reject(isLetIn ? lostError() : createHostKeyRefusedError());
       for (const pending of calls.values()) pending.reject(lostError());
       calls.clear();
       if (isConnected) onLost();

@@ -31,7 +31,7 @@ afterEach(() => {
 });
 
 test("a host that stays silent ends in an error, and its late answer reaches no other statement", async () => {
-  const link = createHostLink(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const link = createHostLink(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`, "key");
   await link.connect();
   isSilent = true;
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

@@ -12,7 +12,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
  * The worker's line to the host's database. After a broken line the next request connects again, unless a
  * transaction was open: its statements are undone, so nothing may run as if they stood until the caller rolls back.
  */
-export function createHostLink(url: string) {
+export function createHostLink(url: string, key: string) {
   let socket: WebSocket | undefined;
   let settle: { resolve(reply: Bytes): void; reject(error: Error): void } | undefined;
   let isInTransaction = false;
@@ -47,7 +47,7 @@ export function createHostLink(url: string) {
 
   /** The host's first message grants the database or carries the reason why not. */
   async function connect(): Promise<WebSocket> {
-    const line = new WebSocket(url);
+    const line = new WebSocket(url, key);
     line.binaryType = "arraybuffer";
     socket = line;
     let isGreeted = false;

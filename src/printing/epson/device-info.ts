@@ -1,4 +1,5 @@
 import { getDeployment } from "../../platform/deployment";
+import { getHostKey, HOST_KEY_HEADER } from "../../platform/host-key";
 import { isRecord, parseJson, trimmedText } from "../../platform/values";
 
 const DEVICE_LIST_PATH = "/epson_eposdevice/getDeviceList.cgi?group=group_all";
@@ -39,7 +40,8 @@ export async function fetchDeviceInfo(address: string): Promise<PrinterIdentity 
   if (!host) return undefined;
   for (const url of listAddresses(host)) {
     try {
-      const response = await fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+      const headers = url.startsWith(RELAY_PATH) ? { [HOST_KEY_HEADER]: getHostKey() } : undefined;
+      const response = await fetch(url, { headers, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
       const identity = response.ok ? readDeviceList(parseJson(await response.text())) : undefined;
       if (identity) return identity;
     } catch {
