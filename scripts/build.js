@@ -32,6 +32,8 @@ async function buildHost() {
     configFile: false,
     logLevel: "warn",
     publicDir: false,
+    // Hundreds of small files would take longer to load than all the rest of the start. Machine code can't be bundled.
+    ssr: { noExternal: true, external: ["better-sqlite3"] },
     build: {
       ssr: true,
       outDir: "build/host",
