@@ -33,7 +33,6 @@ export interface RunningHost {
 }
 
 export async function startHost(options: HostOptions): Promise<RunningHost> {
-  const files = readPageFiles(options.pageFolder);
   const server = createServer({ requestTimeout: 10_000, headersTimeout: 10_000 });
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
@@ -41,6 +40,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   });
   const access = createAccess((server.address() as AddressInfo).port, options.key);
   const database = createDatabaseService(options.dataFolder);
+  const files = readPageFiles(options.pageFolder);
   const sockets = createSocketRoutes(options, database);
 
   server.on("request", (request, response) => answerRequest(request, response, access, files));

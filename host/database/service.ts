@@ -73,6 +73,8 @@ export function createDatabaseService(dataFolder: string): DatabaseService {
     await ended.catch(() => ending.terminate());
   }
 
+  // Ready by the time the page asks.
+  ensureThread();
   return { handleSocket: (socket) => void handleSocket(socket), close };
 }
 

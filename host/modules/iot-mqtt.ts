@@ -1,4 +1,3 @@
-import { connect } from "mqtt";
 import type { IotMqttModule } from "../../src/platform/iot-mqtt";
 
 const PORT = 8883;
@@ -11,7 +10,9 @@ const THROWN_OFF_AFTER = 3;
 
 export function createIotMqttModule({ reconnectMs = RECONNECT_MS } = {}): IotMqttModule {
   return {
-    listen({ host, clientId, cert, key, ca, topic }, { onEvent, onMessage }, signal) {
+    async listen({ host, clientId, cert, key, ca, topic }, { onEvent, onMessage }, signal) {
+      // Large, and of use only to tills with a card reader.
+      const { connect } = await import("mqtt");
       return new Promise((resolve) => {
         const client = connect(`mqtts://${host}:${PORT}`, {
           clientId,
