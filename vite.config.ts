@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import manifest from "./package.json" with { type: "json" };
 
 /** Tells installations apart; empty where the sources came without their history. */
@@ -13,9 +13,25 @@ function createBuildStamp(): string {
   }
 }
 
+/** The entry asks for the app only once it has the database: the browser can fetch and read both files before. */
+const preloadApp: Plugin = {
+  name: "preload-app",
+  transformIndexHtml: {
+    order: "post",
+    handler(_html, { chunk }) {
+      const files = chunk?.dynamicImports ?? [];
+      return files.map((file) => ({
+        tag: "link",
+        attrs: { rel: "modulepreload", href: `./${file}` },
+        injectTo: "head",
+      }));
+    },
+  },
+};
+
 /** The page, built with the mode "device" or "browser". */
 export default defineConfig(({ mode }) => ({
-  plugins: [react()],
+  plugins: [react(), preloadApp],
   base: "./",
   publicDir: "public",
   define: {
