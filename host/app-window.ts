@@ -73,6 +73,8 @@ function writeStartFile(folder: string, address: string): string {
 /** Opens the till in a window and profile of its own. Resolves to the program's exit code when it ends. */
 async function runBrowser(program: string, address: string, dataFolder: string): Promise<number | null> {
   const folder = browserFolderOf(program, dataFolder);
+  // The till has none. One that another user of the PC installed, while the port was free, would read the new address.
+  rmSync(join(folder, "browser", "Default", "Service Worker"), { recursive: true, force: true });
   // Chromium refuses to run as root with its sandbox.
   const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   const options = [`--app=${writeStartFile(folder, address)}`, `--user-data-dir=${join(folder, "browser")}`];

@@ -9,15 +9,18 @@ import { checkParameters, type StatementResult, toQueryResult } from "./statemen
 const REPLY_LIMIT_MS = 60_000;
 const START_LIMIT_MS = 20_000;
 
-/** Resolves once the worker holds the database; rejects with its error, a foreign lock among them. */
-export async function openChannel(worker: Worker, location = ""): Promise<SqliteEngine> {
+/**
+ * Resolves once the worker holds the database; rejects with its error, a foreign lock among them. After the signal, no
+ * statement leaves the page any more.
+ */
+export async function openChannel(worker: Worker, location = "", lost?: AbortSignal): Promise<SqliteEngine> {
   try {
     await waitUntilReady(worker);
   } catch (error) {
     worker.terminate();
     throw error;
   }
-  const channel = createChannel(worker);
+  const channel = createChannel(worker, lost);
   const callForFile = async (action: FileAction, database: string) => {
     const [result] = await channel.callAsync({ action, database, commands: [] });
     const [place, bytes] = result!.rows[0] as [string, Uint8Array<ArrayBuffer>?];
@@ -65,7 +68,7 @@ interface Channel {
   callAsync(request: DatabaseRequest): Promise<StatementResult[]>;
 }
 
-function createChannel(worker: Worker): Channel {
+function createChannel(worker: Worker, lost?: AbortSignal): Channel {
   const waiting = new Map<number, (reply: Uint8Array) => void>();
   let lastId = READY_ID;
   let sharedReply = createSharedReply();
@@ -74,6 +77,7 @@ function createChannel(worker: Worker): Channel {
   worker.onmessage = ({ data }: MessageEvent<ReplyMessage>) => waiting.get(data.id)?.(data.reply);
 
   function send(request: DatabaseRequest, target?: SharedArrayBuffer): number {
+    if (lost?.aborted) throw createCodedError(CHANNEL_ERRORS.unreachable);
     for (const { params } of request.commands) checkParameters(params ?? []);
     const message: RequestMessage = {
       id: ++lastId,

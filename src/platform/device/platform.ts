@@ -11,10 +11,16 @@ import { openDeviceSqlite } from "./sqlite";
 
 /** Undefined when another page of the till is open. */
 export async function createDevicePlatform(onLost: () => void): Promise<Platform | undefined> {
-  const host = await connectHost(onLost);
+  const lost = new AbortController();
+  const host = await connectHost(() => {
+    // Whoever takes the host's port next, even another user of the PC, must not get the till's statements.
+    lost.abort();
+    onLost();
+  });
   if (!host) return undefined;
   setDeployment(parseDeployment(host.deployment));
-  return { sqlite: await openDeviceSqlite(host.dataFolder), https: httpsOf(host), modules: modulesOf(host) };
+  const sqlite = await openDeviceSqlite(host.dataFolder, lost.signal);
+  return { sqlite, https: httpsOf(host), modules: modulesOf(host) };
 }
 
 function httpsOf(host: HostConnection): HttpsClient {

@@ -3,8 +3,8 @@ import { getHostKey } from "../host-key";
 import type { SqliteEngine } from "../sqlite";
 
 /** SQLite in the device host, reached over a WebSocket that a worker holds. */
-export function openDeviceSqlite(location = ""): Promise<SqliteEngine> {
+export function openDeviceSqlite(location = "", hostLost?: AbortSignal): Promise<SqliteEngine> {
   const worker = new Worker(new URL("./sqlite-worker.ts", import.meta.url), { type: "module" });
   worker.postMessage(getHostKey());
-  return openChannel(worker, location);
+  return openChannel(worker, location, hostLost);
 }
