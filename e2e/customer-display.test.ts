@@ -16,7 +16,9 @@ import { type Shop, startShop } from "./harness/shop";
 import { startTill, type Till } from "./harness/till";
 
 const SIZES = [
-  { width: 1366, height: 768 },
+  { width: 800, height: 480 },
+  { width: 1024, height: 600 },
+  { width: 1280, height: 720 },
   { width: 1280, height: 800 },
   { width: 800, height: 1280 },
 ];
@@ -62,7 +64,24 @@ afterAll(async () => {
 const onDisplay = (testId: string) => display.getByTestId(testId);
 async function look(name: string): Promise<void> {
   expect(await findAccessibilityFaults(display), name).toEqual([]);
-  await screenshot(display, `customer-display-${name}`, SIZES);
+  for (const size of SIZES) {
+    await screenshot(display, `customer-display-${name}`, [size]);
+    await display.setViewportSize(size);
+    expect(await findCutParts(), `${name} at ${size.width}x${size.height}`).toEqual([]);
+  }
+}
+
+/** What is to pay must be in sight as a whole: customers don't scroll. */
+function findCutParts(): Promise<string[]> {
+  return display.locator(".summary-card, .card-panel .panel > *").evaluateAll((parts) =>
+    parts
+      .filter((part) => {
+        const { top, bottom } = part.getBoundingClientRect();
+        const { top: topLimit, bottom: bottomLimit } = part.parentElement!.getBoundingClientRect();
+        return top < topLimit || bottom > bottomLimit;
+      })
+      .map(({ className }) => className),
+  );
 }
 
 test("customers follow a sale on a second till, dismiss their receipt, and the till gets its display back", {
