@@ -96,7 +96,7 @@ export function EmailSettingsForm() {
         >
           {t("email.testReconciliationButton")}
         </Button>
-        <ErrorText text={state.failure} testID="email-failure" />
+        <ErrorText isOutcome text={state.failure} testID="email-failure" />
       </SettingsFormScroll>
       <GmailHelpDialog visible={isHelpOpen} onDismiss={() => setIsHelpOpen(false)} />
       <AppSnackbar visible={state.snackbar !== ""} onDismiss={editor.dismissSnackbar}>

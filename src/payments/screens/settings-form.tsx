@@ -56,7 +56,7 @@ export function SumUpSettingsForm() {
             {t("sumup.disconnect")}
           </Button>
         )}
-        <ErrorText text={state.saveError} />
+        <ErrorText isOutcome text={state.saveError} />
       </SettingsFormScroll>
       <AppSnackbar visible={state.snackbar !== ""} onDismiss={editor.dismissSnackbar}>
         {state.snackbar}

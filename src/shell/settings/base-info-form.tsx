@@ -5,8 +5,9 @@ import { errorMessage } from "../../platform/values";
 import { parseReceiptNumberLength, peekNextReceiptId } from "../../sales/receipt-id";
 import { DEFAULT_RECEIPT_PREFIX, getBaseInfoSettings, saveBaseInfoSettings } from "../../storage/settings/base-info";
 import { AppTextInput, isSettingsFieldDirty } from "../widgets/app-text-input";
+import { ErrorText } from "../widgets/error-text";
 import { FormHeading } from "../widgets/form-heading";
-import { Button, Text, useAppTheme } from "../widgets/kit";
+import { Button, Text } from "../widgets/kit";
 import { SettingsFormScroll } from "../widgets/settings-form-scroll";
 import { useMessage } from "../widgets/use-message";
 import { BaseInfoLanguage } from "./base-info-language";
@@ -60,7 +61,6 @@ function NextReceiptId({ nextId }: { nextId: string }) {
 }
 
 export function BaseInfoSettingsForm() {
-  const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const [saved, setSaved] = useState(readFields);
   const [fields, setFields] = useState(saved);
@@ -108,11 +108,7 @@ export function BaseInfoSettingsForm() {
       />
       {renderField("receiptPrefix", t("baseInfo.prefix"))}
       {renderField("receiptNumberLength", t("baseInfo.numberLength"))}
-      {error !== "" && (
-        <Text role="alert" style={{ color: colors.error }}>
-          {error}
-        </Text>
-      )}
+      <ErrorText isOutcome text={error} />
       <Button mode="contained" onPress={save} testID="base-info-save">
         {t("common.save")}
       </Button>

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { StyleSheet, View } from "react-native";
 import { Text, useAppTheme } from "./kit";
 
@@ -6,17 +7,29 @@ export interface ErrorTextProps {
   text: string;
   /** For people, where the text is that of a device or server. */
   explanation?: string;
+  /** It answers what the user has just done, so it comes into sight. */
+  isOutcome?: boolean;
   testID?: string;
   variant?: "bodyMedium" | "bodySmall";
 }
 
 /** Selectable, since users send such messages to whoever helps them. */
-export function ErrorText({ text, explanation = "", testID, variant = "bodyMedium" }: ErrorTextProps) {
+export function ErrorText({
+  text,
+  explanation = "",
+  isOutcome = false,
+  testID,
+  variant = "bodyMedium",
+}: ErrorTextProps) {
   const { colors } = useAppTheme();
+  const box = useRef<View>(null);
+  useEffect(() => {
+    if (isOutcome && text) (box.current as unknown as HTMLElement).scrollIntoView({ block: "nearest" });
+  }, [isOutcome, text]);
   if (!text) return null;
   const style = [styles.breakable, { color: colors.error }];
   return (
-    <View role="alert" testID={testID}>
+    <View ref={box} role="alert" testID={testID} style={isOutcome && styles.outcome}>
       {explanation !== "" && (
         <Text variant={variant} selectable style={style}>
           {explanation}
@@ -29,4 +42,7 @@ export function ErrorText({ text, explanation = "", testID, variant = "bodyMediu
   );
 }
 
-const styles = StyleSheet.create({ breakable: { overflowWrap: "anywhere" } as object });
+const styles = StyleSheet.create({
+  breakable: { overflowWrap: "anywhere" } as object,
+  outcome: { scrollMarginBlock: 16 } as object,
+});

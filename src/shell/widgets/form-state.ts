@@ -1,5 +1,10 @@
 import { t } from "../../i18n";
+import { createListenerSet } from "../../storage/listeners";
 import { StateHolder } from "../../storage/state-holder";
+
+const refusals = createListenerSet<void>();
+/** Called when an action found a wrong entry. */
+export const onFormRefused = refusals.add;
 
 /** What every settings form with a Save button knows of its text fields. */
 export interface FormState<Name extends string> {
@@ -41,7 +46,9 @@ export class FormEditor<Name extends string, State extends FormState<Name>> exte
       key ? t(key) : "",
     ]);
     this.change({ entryErrors: { ...this.getState().entryErrors, ...Object.fromEntries(checked) } });
-    return Object.values(messageKeys).every((key) => !key);
+    const isRight = Object.values(messageKeys).every((key) => !key);
+    if (!isRight) refusals.notify();
+    return isRight;
   }
 
   /** A second press while the flag is set does nothing. */

@@ -89,7 +89,7 @@ function ServerEntries({ editor, state }: PairDialogProps) {
           {t("sync.pair")}
         </Button>
       </View>
-      <ErrorText text={state.pairError} />
+      <ErrorText isOutcome text={state.pairError} />
     </FormCard>
   );
 }

@@ -75,7 +75,7 @@ export function TseCustomSignatureSection({ onSigned }: TseCustomSignatureSectio
       >
         {t("tse.customSigButton")}
       </Button>
-      <ErrorText text={signError} testID="tse-custom-sig-error" />
+      <ErrorText isOutcome text={signError} testID="tse-custom-sig-error" />
       {lastResult && <SignatureResult result={lastResult} />}
     </FormCard>
   );

@@ -42,7 +42,7 @@ export function TseSettingsForm() {
         />
         <Section editor={editor} state={state} />
         <RefusedReceipts refusals={state.tseStatus.refusals} />
-        <ErrorText text={state.pairError} />
+        <ErrorText isOutcome text={state.pairError} />
         <TseCustomSignatureSection
           onSigned={({ receiptId }) => editor.setState({ snackbar: t("tse.customSigSuccess", { receiptId }) })}
         />
