@@ -130,7 +130,12 @@ test("a cloud TSE is bound, read, used for a free text and an open transaction, 
   await result.scrollIntoViewIfNeeded();
   await checkLook("signed");
 
-  await pressButton("Trennen");
+  await press("tse-unbind");
+  await checkLook("disconnect");
+  await press("dialog-tse-disconnect-close");
+  await message(serial);
+  await press("tse-unbind");
+  await press("tse-disconnect-confirm");
   await page.getByLabel("TSE-Server-Host", { exact: true }).waitFor();
   expect(await page.getByLabel("Kassen-Seriennummer", { exact: true }).inputValue()).toBe("KASSE-1");
   expect(till.pageErrors).toEqual([]);
@@ -197,6 +202,7 @@ test("a printer's new TSE is chosen, set up, exported, set to the right time and
   await press("dialog-tse-tax-registration-close");
 
   await press("epson-tse-disconnect-btn");
+  await press("tse-disconnect-confirm");
   await message("Epson-Drucker-TSE getrennt");
   await message("Epson-TSE erkannt");
   expect(await page.getByTestId("epson-tse-client-id").inputValue()).toBe("KASSE-2");

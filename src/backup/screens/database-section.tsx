@@ -2,11 +2,10 @@ import { use, useState } from "react";
 import { StyleSheet } from "react-native";
 import { formatDateTime } from "../../i18n/format";
 import { LocaleContext } from "../../i18n/providers";
-import { AppDialog } from "../../shell/widgets/app-dialog";
-import { AppDialogTitle } from "../../shell/widgets/app-dialog-title";
+import { ConfirmDialog } from "../../shell/widgets/confirm-dialog";
 import { ErrorText } from "../../shell/widgets/error-text";
 import { FormCard } from "../../shell/widgets/form-card";
-import { Button, DialogActions, Text, useAppTheme } from "../../shell/widgets/kit";
+import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { isBackupEmailConfigured } from "../mail/delivery";
 import type { DatabaseEditor, DatabaseEditorState } from "./database-editor";
@@ -23,7 +22,6 @@ export function DatabaseSection({ editor, state }: DatabaseSectionProps) {
   const { running, exportPath, formerData, failure, dbVersion } = state;
   const isBusy = running !== null;
   const canMail = isBackupEmailConfigured();
-  const closeConfirm = () => setIsConfirmOpen(false);
   return (
     <FormCard isHeadless>
       <ReadOnlyField mono label={t("importExport.dbVersion")} value={dbVersion} />
@@ -79,30 +77,20 @@ export function DatabaseSection({ editor, state }: DatabaseSectionProps) {
       >
         {t("importExport.resetDatabaseButton")}
       </Button>
-      <ErrorText text={failure} testID="database-failure" />
-      <AppDialog visible={isConfirmOpen} onDismiss={closeConfirm} style={styles.dialog} testID="dialog-reset-confirm">
-        <AppDialogTitle icon="database-remove" iconColor={colors.error}>
-          {t("importExport.resetDatabaseConfirmTitle")}
-        </AppDialogTitle>
-        <Text variant="bodyMedium" style={styles.message}>
-          {t("importExport.resetDatabaseConfirmMessage")}
-        </Text>
-        <Text variant="bodyMedium" style={styles.message}>
-          {t("databaseReset.copyFirst")}
-        </Text>
-        <DialogActions>
-          <Button
-            textColor={colors.error}
-            onPress={() => {
-              closeConfirm();
-              void editor.onReset();
-            }}
-            testID="database-reset-confirm"
-          >
-            {t("importExport.resetDatabaseButton")}
-          </Button>
-        </DialogActions>
-      </AppDialog>
+      <ErrorText isOutcome text={failure} testID="database-failure" />
+      <ConfirmDialog
+        visible={isConfirmOpen}
+        onAnswer={(isConfirmed) => {
+          setIsConfirmOpen(false);
+          if (isConfirmed) void editor.onReset();
+        }}
+        icon="database-remove"
+        title={t("importExport.resetDatabaseConfirmTitle")}
+        paragraphs={[t("importExport.resetDatabaseConfirmMessage"), t("databaseReset.copyFirst")]}
+        confirmLabel={t("importExport.resetDatabaseButton")}
+        testID="dialog-reset-confirm"
+        confirmTestID="database-reset-confirm"
+      />
       <ImportQuestion missing={state.missingReceipts} onAnswer={editor.answerImport} />
     </FormCard>
   );
@@ -115,28 +103,22 @@ interface ImportQuestionProps {
 
 function ImportQuestion({ missing, onAnswer }: ImportQuestionProps) {
   const { t, locale } = use(LocaleContext);
-  const { colors } = useAppTheme();
   if (!missing) return null;
   const { count, since } = missing;
   return (
-    <AppDialog visible onDismiss={() => onAnswer(false)} style={styles.dialog} testID="dialog-import-confirm">
-      <AppDialogTitle icon="upload" iconColor={colors.error}>
-        {t("importExport.importNewerTitle")}
-      </AppDialogTitle>
-      <Text variant="bodyMedium" style={styles.message}>
-        {t("importExport.importMissingReceipts", { count, time: formatDateTime(new Date(since), locale) })}
-      </Text>
-      <DialogActions>
-        <Button textColor={colors.error} onPress={() => onAnswer(true)} testID="import-confirm">
-          {t("importExport.importAnyway")}
-        </Button>
-      </DialogActions>
-    </AppDialog>
+    <ConfirmDialog
+      visible
+      onAnswer={onAnswer}
+      icon="upload"
+      title={t("importExport.importNewerTitle")}
+      paragraphs={[t("importExport.importMissingReceipts", { count, time: formatDateTime(new Date(since), locale) })]}
+      confirmLabel={t("importExport.importAnyway")}
+      testID="dialog-import-confirm"
+      confirmTestID="import-confirm"
+    />
   );
 }
 
 const styles = StyleSheet.create({
   breakable: { overflowWrap: "anywhere" } as object,
-  dialog: { maxWidth: 480 },
-  message: { paddingHorizontal: 24, paddingBottom: 8 },
 });

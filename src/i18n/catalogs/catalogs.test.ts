@@ -82,6 +82,12 @@ const ADDED_KEYS = [
   "sync.unreachable",
   "sync.foreignAnswer",
   "syncStatus.unsent.",
+  "common.showEntry",
+  "common.hideEntry",
+  "customer.assignTyped",
+  "receipt.endCardPayment",
+  "tse.disconnectConfirm",
+  "pos.setUpTse",
 ];
 
 function collectTexts(group: TranslationCatalog, prefix = ""): [key: string, text: string][] {

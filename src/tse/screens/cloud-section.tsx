@@ -2,10 +2,11 @@ import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, useAppTheme } from "../../shell/widgets/kit";
+import { Button } from "../../shell/widgets/kit";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { maskSecret } from "../display-texts";
 import { TseCertificateBlock } from "./certificate-block";
+import { DisconnectButton } from "./disconnect-button";
 import { ErrorText } from "./error-text";
 import { OpenTransactionsBlock } from "./open-transactions";
 import type { TseEditorState, TseSettingsEditor } from "./settings-editor";
@@ -40,7 +41,6 @@ export function CloudTseEntries({ editor, state }: TseSectionProps) {
 }
 
 export function BoundCloudTse({ editor, state }: TseSectionProps) {
-  const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const { saved, tseStatus, unpairing } = state;
   const isBlocked = tseStatus.polling || unpairing;
@@ -63,16 +63,13 @@ export function BoundCloudTse({ editor, state }: TseSectionProps) {
       >
         {t("tse.refreshStatus")}
       </Button>
-      <Button
-        mode="outlined"
-        icon="link-off"
-        textColor={colors.error}
-        loading={unpairing}
+      <DisconnectButton
+        label={t("tse.unbind")}
+        isRunning={unpairing}
         disabled={isBlocked}
-        onPress={editor.onUnpair}
-      >
-        {t("tse.unbind")}
-      </Button>
+        onDisconnect={editor.onUnpair}
+        testID="tse-unbind"
+      />
     </>
   );
 }

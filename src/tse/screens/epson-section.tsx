@@ -10,6 +10,7 @@ import { isUsbTarget } from "../../storage/settings/printer";
 import { DEFAULT_EPSON_TSE_PORT, toTseHost } from "../../storage/settings/tse";
 import { maskSecret } from "../display-texts";
 import type { TseSectionProps } from "./cloud-section";
+import { DisconnectButton } from "./disconnect-button";
 import { EpsonIdentityDetails } from "./epson-identity";
 import { ErrorText } from "./error-text";
 import { OpenTransactionsBlock } from "./open-transactions";
@@ -67,7 +68,7 @@ function PrinterTse({ editor, state }: TseSectionProps) {
       )}
       {isActive && <ActiveTse editor={editor} state={state} />}
       {!isActive && epsonDetected && <SetUpEntries editor={editor} state={state} />}
-      <ErrorText text={state.epsonError} />
+      <ErrorText isOutcome text={state.epsonError} />
     </>
   );
 }
@@ -132,7 +133,6 @@ function ProbeLine({ state }: Pick<TseSectionProps, "state">) {
 }
 
 function ActiveTse({ editor, state }: TseSectionProps) {
-  const { colors } = useAppTheme();
   const { t } = use(LocaleContext);
   const { saved, tseStatus, epsonSyncingTime, epsonExportingTar, epsonDisconnecting, epsonActivating } = state;
   const { polling } = tseStatus;
@@ -164,17 +164,13 @@ function ActiveTse({ editor, state }: TseSectionProps) {
       >
         {t("tse.epsonExportTar")}
       </Button>
-      <Button
-        mode="outlined"
-        icon="link-off"
-        textColor={colors.error}
-        loading={epsonDisconnecting}
+      <DisconnectButton
+        label={t("tse.epsonDisconnect")}
+        isRunning={epsonDisconnecting}
         disabled={epsonDisconnecting || epsonActivating}
-        onPress={editor.onDisconnectEpsonTse}
+        onDisconnect={editor.onDisconnectEpsonTse}
         testID="epson-tse-disconnect-btn"
-      >
-        {t("tse.epsonDisconnect")}
-      </Button>
+      />
       {state.lastTarExportLocation !== "" && (
         <Text variant="bodySmall" selectable style={styles.location}>
           {state.lastTarExportLocation}

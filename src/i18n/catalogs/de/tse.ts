@@ -17,6 +17,9 @@ export const tse = {
   bound: "Verbunden",
   unbindHint: "Zum Ändern der Verbindungseinstellungen trennen",
   unbind: "Trennen",
+  disconnectConfirmTitle: "TSE trennen?",
+  disconnectConfirmMessage:
+    "Ohne TSE kann diese Kasse nichts verkaufen, bis wieder eine verbunden ist. Die eingetragenen Zugangsdaten bleiben gespeichert.",
   unbindFailed: "Trennen fehlgeschlagen",
   saveAndBind: "Speichern & verbinden",
   bindFailed: "Verbindung fehlgeschlagen",

@@ -17,6 +17,9 @@ export const tse = {
   bound: "Bound",
   unbindHint: "Unbind to change connection settings",
   unbind: "Unbind",
+  disconnectConfirmTitle: "Disconnect the TSE?",
+  disconnectConfirmMessage:
+    "Without a TSE, this till can't sell anything until one is connected again. The credentials that were entered stay stored.",
   unbindFailed: "Failed to unbind",
   saveAndBind: "Save & bind",
   bindFailed: "Bind failed",
