@@ -191,6 +191,8 @@ test("a listed customer can be chosen by anybody, a new number only by the admin
   await page.getByTestId("receipt-assign-customer").click();
   await search.fill(" 14321 NOWAK ");
   expect(await page.getByTestId("dialog-assign-customer").getByText("·").count()).toBe(0);
+  await search.fill("nowak");
+  await page.getByRole("button", { name: "Nummer „nowak“ zuweisen" }).waitFor();
   await search.fill("14322 nowak zof");
   await page.getByRole("button", { name: "Zofia Nowak · 14322" }).click();
   await page.getByText("Kunde 14322").waitFor();

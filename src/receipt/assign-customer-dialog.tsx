@@ -55,6 +55,7 @@ function OpenAssignCustomer(props: Omit<AssignCustomerDialogProps, "visible">) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   const [choice, { query, matches, canCreate, canDeliver }] = useStateHolder(() => new CustomerChoice(listCustomers()));
+  const typedNumber = query.trim();
   const assignedNumber = (props.assignedNumber ?? "").trim();
   useEffect(() => onAdminStateChange(() => choice.setState(readRights())), [choice]);
 
@@ -89,9 +90,14 @@ function OpenAssignCustomer(props: Omit<AssignCustomerDialogProps, "visible">) {
         <BottomButton
           testID="dialog-assign-customer-typed"
           icon="account-plus"
-          label={t("customer.assign", "Assign")}
+          // Beside customers that were found, it must not look as if it took the one on top.
+          label={
+            typedNumber && matches.length > 0
+              ? t("customer.assignTyped", 'Assign number "{{number}}"', { number: typedNumber })
+              : t("customer.assign", "Assign")
+          }
           tone="primary"
-          disabled={!canCreate || query.trim() === ""}
+          disabled={!canCreate || !typedNumber}
           onPress={() => assign(choice.getState().query.trim())}
         />
         <ArmedHoldTile

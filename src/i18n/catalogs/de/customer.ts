@@ -4,10 +4,11 @@ export const customer = {
   changeTitle: "Kunde ändern",
   assignPrompt: "Kundennummer eingeben oder suchen",
   assign: "Kunde zuordnen",
+  assignTyped: "Nummer „{{number}}“ zuweisen",
   deliverOnInvoice: "Ausliefern auf Rechnung",
   tapToDeliver: "Tippen zum Ausliefern",
   drop: "Entfernen",
   assignedTo: "Kunde {{number}}",
   noneSynced: "Noch keine Kunden synchronisiert.",
-  empty: "Noch keine Kunden.",
+  empty: "Keine Kunden gefunden.",
 };
