@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DEMO_PAIRING_CODE } from "../peers/demo-cards";
 import { type SumUpPeer, startSumUp } from "../peers/sumup";
@@ -45,6 +45,16 @@ async function checkLook(page: Page, name: string): Promise<void> {
   await screenshot(page, `cards-${name}`);
 }
 
+/** The form is longer than the window, and its button stands at the end. */
+async function expectInSight(part: Locator): Promise<void> {
+  await expect
+    .poll(async () => {
+      const { y, height } = (await part.boundingBox())!;
+      return y >= 0 && y + height <= cashier.page.viewportSize()!.height;
+    })
+    .toBe(true);
+}
+
 async function pairReader(): Promise<void> {
   await cashier.press("pos-settings");
   await cashier.press("settings-section-sumup");
@@ -67,10 +77,13 @@ test("an account is connected only when the service accepts it, and a paired rea
   await cashier.press("sumup-save");
   await page.getByText("Der API-Schlüssel muss mit sup_sk_ beginnen").waitFor();
   await checkLook(page, "form-errors");
+  await expectInSight(cashier.get("sumup-merchantCode"));
   await fill("merchantCode", cards.merchantCode);
   await fill("apiKey", "sup_sk_wrong");
   await cashier.press("sumup-save");
-  await page.getByText("[HTTP 401]").waitFor();
+  const refusal = page.getByText("[HTTP 401]");
+  await refusal.waitFor();
+  await expectInSight(refusal);
   await page.reload();
 
   await pairReader();
@@ -136,7 +149,7 @@ test("a customer who pays in cash after all waits for nothing but the proof that
   await screenshot(page, "cards-resumed");
 
   const startedAt = Date.now();
-  await cashier.press(page.getByRole("button", { name: "Beleg schließen" }));
+  await cashier.press("receipt-close");
   await screenshot(page, "cards-given-up");
   await page.getByText("Die Karte wurde nicht belastet").waitFor();
   expect(Date.now() - startedAt).toBeLessThan(10_000);

@@ -87,7 +87,7 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
   };
 
   // A start goes on with the card payment that waits; its receipt is found again in the list.
-  await cashier.press(page.getByRole("button", { name: "Beleg schließen" }));
+  await cashier.press("receipt-close");
   await cashier.press("receipt-nav-all");
   await get("receipt-row-WAITING").waitFor();
   await shots("list");

@@ -21,6 +21,7 @@ function ActiveReceipt({ pos, receipt }: { pos: PosController; receipt: Receipt 
   const stackedLayout = usePosState(pos, (latest) => latest.stackedLayout);
   const busyId = usePosState(pos, ({ checkoutBusy }) => checkoutBusy?.receiptId);
   const inFlightId = usePosState(pos, ({ checkoutInFlight }) => checkoutInFlight?.receiptId);
+  const isByCard = usePosState(pos, ({ cardCheckoutDisplayActive }) => cardCheckoutDisplayActive);
   return (
     <ReceiptPanel
       receipt={receipt}
@@ -39,6 +40,7 @@ function ActiveReceipt({ pos, receipt }: { pos: PosController; receipt: Receipt 
       onCashCheckoutChange={checkout.showCashFigures}
       onAssignError={() => state.showMessage(t("pos.cannotModifyReceipt", "Cannot modify receipt"))}
       paymentInProgress={[busyId, inFlightId].includes(receipt.id)}
+      isPaymentByCard={isByCard}
       checkoutBlocked={busyId !== undefined || inFlightId !== undefined}
     />
   );

@@ -35,13 +35,16 @@ export interface ReceiptFooterActionsProps {
   cashCheckoutDisabled?: boolean;
   /** A checkout of this receipt is running. */
   paymentInProgress?: boolean;
+  /** Of that checkout. */
+  isPaymentByCard?: boolean;
   /** A checkout of any receipt is running. */
   checkoutBlocked?: boolean;
 }
 
 export function ReceiptFooterActions(props: ReceiptFooterActionsProps) {
-  const { receiptPending = false, paymentInProgress = false, checkoutBlocked = false } = props;
+  const { receiptPending = false, paymentInProgress = false, isPaymentByCard = true, checkoutBlocked = false } = props;
   const { t } = use(LocaleContext);
+  const isPaidOtherwise = paymentInProgress && !isPaymentByCard;
   return (
     <BottomButtonBars>
       <BottomButtonBar>
@@ -59,14 +62,16 @@ export function ReceiptFooterActions(props: ReceiptFooterActionsProps) {
       <BottomButtonBar>
         <CardCheckoutButton
           isPending={receiptPending}
-          isInProgress={paymentInProgress}
+          isInProgress={paymentInProgress && isPaymentByCard}
           disabled={checkoutBlocked || (receiptPending ? paymentInProgress : Boolean(props.sumUpCheckoutDisabled))}
           onPress={receiptPending ? props.onRecheck : props.onCheckout}
         />
         <BottomButton
           testID="receipt-action-cash"
           icon="cash"
-          label={t("receipt.checkoutCash", "Checkout Cash")}
+          label={isPaidOtherwise ? t("receipt.processing", "Processing…") : t("receipt.checkoutCash", "Checkout Cash")}
+          loading={isPaidOtherwise}
+          style={isPaidOtherwise && styles.unfaded}
           tone="primary"
           disabled={props.cashCheckoutDisabled || receiptPending || paymentInProgress || checkoutBlocked}
           onPress={() => props.onCheckoutCash?.()}
@@ -133,7 +138,6 @@ function CardCheckoutButton({ isPending, isInProgress, disabled, onPress }: Card
       loading={isInProgress}
       disabled={disabled}
       onPress={() => onPress?.()}
-      // What the reader waits for must be readable, though the tile takes no presses.
       style={isInProgress && styles.unfaded}
       {...look}
     />
@@ -183,5 +187,6 @@ function pollReader(onState: (state: string) => void): () => void {
 }
 
 const styles = StyleSheet.create({
+  // What a payment waits for must be readable, though its tile takes no presses.
   unfaded: { opacity: 1 },
 });

@@ -36,6 +36,8 @@ export interface ReceiptPanelProps {
   onCashCheckoutChange?: (state: CashCheckoutDisplayState) => void;
   /** A checkout of this receipt is running. */
   paymentInProgress?: boolean;
+  /** Of that checkout. */
+  isPaymentByCard?: boolean;
   /** A checkout of any receipt is running. */
   checkoutBlocked?: boolean;
   /** As high as its content, on a page that scrolls. */
@@ -44,7 +46,7 @@ export interface ReceiptPanelProps {
 
 /** The active receipt. It holds no sales state: the screen hands a new receipt after every change. */
 export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
-  const { paymentInProgress = false, checkoutBlocked = false, intrinsicHeight = false } = props;
+  const { paymentInProgress = false, isPaymentByCard, checkoutBlocked = false, intrinsicHeight = false } = props;
   const { t } = use(LocaleContext);
   const [selectedLineId, setSelectedLineId] = useState<string | null>(null);
   const [isCustomerDialogOpen, setIsCustomerDialogOpen] = useState(false);
@@ -78,6 +80,7 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
       sumUpCheckoutDisabled={isBusy || !canCheckoutByCard(receipt, isReaderReady)}
       cashCheckoutDisabled={isBusy || receipt.lines.length === 0}
       paymentInProgress={paymentInProgress}
+      isPaymentByCard={isPaymentByCard}
       checkoutBlocked={checkoutBlocked}
     />
   );
@@ -94,6 +97,7 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
           <ReceiptHeading
             receipt={receipt}
             onAssignCustomer={() => setIsCustomerDialogOpen(true)}
+            isPaidByCard={paymentInProgress && isPaymentByCard}
             onClose={isPending || paymentInProgress ? () => props.onDismiss?.() : undefined}
           />
         }

@@ -22,9 +22,11 @@ export interface ReceiptHeadingProps {
   onAssignCustomer: () => void;
   /** Given while a card payment may hold the receipt: the cashier can leave it. */
   onClose?: () => void;
+  /** A card payment is running: closing ends that first. */
+  isPaidByCard?: boolean;
 }
 
-export function ReceiptHeading({ receipt, onAssignCustomer, onClose }: ReceiptHeadingProps) {
+export function ReceiptHeading({ receipt, onAssignCustomer, onClose, isPaidByCard }: ReceiptHeadingProps) {
   const { t, locale } = use(LocaleContext);
   const { colors } = useAppTheme();
   const startedAt = formatTseLogTime(receipt.tseStart?.logTime, locale);
@@ -58,7 +60,16 @@ export function ReceiptHeading({ receipt, onAssignCustomer, onClose }: ReceiptHe
         testID="receipt-assign-customer"
       />
       {onClose && (
-        <IconButton icon="close" accessibilityLabel={t("receipt.closeReceipt", "Close receipt")} onPress={onClose} />
+        <IconButton
+          icon="close"
+          accessibilityLabel={
+            isPaidByCard
+              ? t("receipt.endCardPayment", "Cancel card payment")
+              : t("receipt.closeReceipt", "Close receipt")
+          }
+          onPress={onClose}
+          testID="receipt-close"
+        />
       )}
     </View>
   );

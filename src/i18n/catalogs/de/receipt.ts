@@ -83,6 +83,7 @@ export const receipt = {
   paymentInvoice: "Rechnung",
   cashGiven: "Gegeben: {{amount}}",
   cashChange: "Zurück: {{amount}}",
+  endCardPayment: "Kartenzahlung abbrechen",
   closeReceipt: "Beleg schließen",
   emptyLines: "Artikel antippen, um Positionen hinzuzufügen.",
   total: "Summe {{amount}}",

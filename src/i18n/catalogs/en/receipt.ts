@@ -82,6 +82,7 @@ export const receipt = {
   paymentInvoice: "Invoice",
   cashGiven: "Given: {{amount}}",
   cashChange: "Change: {{amount}}",
+  endCardPayment: "Cancel card payment",
   closeReceipt: "Close receipt",
   emptyLines: "Tap products to add lines.",
   total: "Total {{amount}}",
