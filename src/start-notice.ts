@@ -23,7 +23,7 @@ const TEXTS = {
       corrupt: {
         title: "Die Datenbank der Kasse ist beschädigt",
         advice:
-          "Wenn Sie eine Datensicherung haben, legen Sie sie an die Stelle der Datei. Sonst können Sie mit einer leeren Kasse weiterverkaufen; die beschädigte Datei bleibt dabei erhalten und lässt sich vielleicht noch retten.",
+          "Wenn Sie eine Datensicherung haben, legen Sie sie an die Stelle der Datei. Sonst können Sie mit einer leeren Kasse weiter verkaufen; die beschädigte Datei bleibt dabei erhalten und lässt sich vielleicht noch retten.",
       },
       missing: {
         title: "Die Datenbank der Kasse fehlt",

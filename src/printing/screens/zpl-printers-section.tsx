@@ -6,6 +6,7 @@ import { ChoiceButtons } from "../../shell/widgets/choice-buttons";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button, Divider, IconButton, Text, useAppTheme } from "../../shell/widgets/kit";
+import { statusTextStyle } from "../../shell/widgets/status-lines";
 import { useStateHolder } from "../../shell/widgets/use-state-holder";
 import type { ZplPrinterConfig } from "../../storage/settings/zpl-printer";
 import { formatZplLiveStatus, zplStatusColor } from "../service";
@@ -105,7 +106,7 @@ function ZplPrinterRow({ printer, editor, state }: SectionProps & { printer: Zpl
           )}
           <Text variant="bodyMedium">
             {t("printerStatus.status")}{" "}
-            <Text variant="bodyMedium" style={[styles.status, { color: zplStatusColor(status, theme) }]}>
+            <Text variant="bodyMedium" style={[styles.status, statusTextStyle(zplStatusColor(status, theme))]}>
               {formatZplLiveStatus(status, t)}
             </Text>
           </Text>

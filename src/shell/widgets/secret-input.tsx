@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { use, useState } from "react";
+import { LocaleContext } from "../../i18n/providers";
 import { AppTextInput, type AppTextInputProps } from "./app-text-input";
 import { IconButton } from "./kit";
 
@@ -9,6 +10,7 @@ export interface SecretInputProps extends Omit<AppTextInputProps, "secureTextEnt
 
 /** A masked field whose eye shows the text in clear. */
 export function SecretInput({ toggleTestID, ...input }: SecretInputProps) {
+  const { t } = use(LocaleContext);
   const [isShown, setIsShown] = useState(false);
   return (
     <AppTextInput
@@ -19,8 +21,7 @@ export function SecretInput({ toggleTestID, ...input }: SecretInputProps) {
         <IconButton
           icon={isShown ? "eye-off" : "eye"}
           size={20}
-          accessibilityLabel={input.label}
-          aria-pressed={isShown}
+          accessibilityLabel={t(isShown ? "common.hideEntry" : "common.showEntry", { name: input.label })}
           onPress={() => setIsShown(!isShown)}
           testID={toggleTestID}
         />

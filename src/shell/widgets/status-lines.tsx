@@ -1,8 +1,14 @@
 import { type ReactNode, use } from "react";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet, type TextStyle, View } from "react-native";
 import { formatDateTime } from "../../i18n/format";
+import { STATUS_WARNING_COLOR } from "../../i18n/palettes";
 import { LocaleContext } from "../../i18n/providers";
 import { Text, useAppTheme } from "./kit";
+
+/** Yellow letters are too pale for light themes: there, and everywhere, the yellow lies behind them. */
+export function statusTextStyle(color: string): TextStyle {
+  return color === STATUS_WARNING_COLOR ? styles.warning : { color };
+}
 
 /** One half of a status dialog. */
 export function StatusColumn({ title, children }: { title?: string; children: ReactNode }) {
@@ -45,7 +51,10 @@ export function StatusLine({ label, value, color, isCode, testID }: StatusLinePr
       {label}
       {value !== undefined && " "}
       {value !== undefined && (
-        <Text selectable={isCode} style={[color !== undefined && { color, fontWeight: "bold" }, isCode && styles.code]}>
+        <Text
+          selectable={isCode}
+          style={[color !== undefined && [statusTextStyle(color), styles.bold], isCode && styles.code]}
+        >
           {value}
         </Text>
       )}
@@ -56,7 +65,7 @@ export function StatusLine({ label, value, color, isCode, testID }: StatusLinePr
 export function StatusHint({ color, children }: { color?: string; children: ReactNode }) {
   const { colors } = useAppTheme();
   return (
-    <Text variant="bodySmall" style={{ color: color ?? colors.onSurfaceVariant }}>
+    <Text variant="bodySmall" style={statusTextStyle(color ?? colors.onSurfaceVariant)}>
       {children}
     </Text>
   );
@@ -74,6 +83,8 @@ export function useStatusTime(): (time: number | null | undefined) => string {
 
 const styles = StyleSheet.create({
   column: { gap: 6 },
+  bold: { fontWeight: "bold" },
+  warning: { color: "#1A3035", backgroundColor: STATUS_WARNING_COLOR, paddingHorizontal: 4, borderRadius: 4 },
   code: { fontFamily: "monospace", overflowWrap: "anywhere" } as object,
   buttons: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", justifyContent: "flex-end", gap: 8 },
 });

@@ -13,6 +13,8 @@ export const common = {
   unnamed: "Unbenannt",
   hostError: "Nur Name oder IP-Adresse eingeben, ohne „https://“ und ohne Leerzeichen",
   dismissMessage: "Meldung schließen",
+  showEntry: "{{name}} anzeigen",
+  hideEntry: "{{name}} verbergen",
   back: "Zurück",
   ok: "OK",
 };

@@ -21,7 +21,7 @@ export const importExport = {
   exportFailed: "Export fehlgeschlagen",
   imported: "Datenbank importiert — Artikelkatalog neu geladen",
   importOwnSettings:
-    "Gehören die importierten Daten zu einer anderen Kasse, die weiterverkauft, braucht diese hier noch: {{changes}}.",
+    "Gehören die importierten Daten zu einer anderen Kasse, die in Betrieb bleibt, braucht diese hier noch: {{changes}}.",
   importNewerTitle: "Neuere Belege ersetzen?",
   importMissingReceipts:
     "Belege dieser Kasse, die in der Datei fehlen: {{count}}, der älteste vom {{time}}. Nach dem Import sind sie hier nicht mehr zu finden, auch nicht im Tagesabschluss. Sie bleiben nur in der Kopie der alten Daten.",
@@ -34,7 +34,7 @@ export const importExport = {
     "Diese Datei stammt von einer neueren Version der Kasse. Aktualisieren Sie zuerst diese Kasse. Es wurde nichts geändert.",
   importCancelled: "Import abgebrochen",
   importFailed: "Import fehlgeschlagen",
-  nativeModuleUnavailable: "Das native Modul DatabaseBackup ist nicht verfügbar",
+  nativeModuleUnavailable: "Das geht nur mit der installierten Kasse, nicht im Browser.",
   qrSectionTitle: "Einstellungen-QR",
   qrSectionDescription:
     "Ausgewählte Einstellungen per QR-Code auf eine andere Kasse übertragen. Die Anmeldung an der TSE ist nicht dabei — verbinden Sie die TSE dort neu.",
@@ -126,7 +126,7 @@ export const importExport = {
   qrFileUnavailable: "Dateiauswahl ist auf diesem Gerät nicht verfügbar",
   qrFileFailed: "Einstellungen konnten nicht aus der Datei gelesen werden",
   qrFieldsToImport: "{{count}} Felder zum Import",
-  qrOwnSettings: "Verkauft die andere Kasse weiter, braucht diese hier danach noch: {{changes}}.",
+  qrOwnSettings: "Bleibt die andere Kasse in Betrieb, braucht diese hier danach noch: {{changes}}.",
   qrOwnPrefix: "einen anderen Präfix der Belegnummern, sonst vergeben beide dieselben",
   qrOwnSerial: "eine eigene Kassen-Seriennummer für die TSE",
   qrOwnPairing: "eine eigene Kopplung mit dem Sync-Server",

@@ -13,6 +13,8 @@ export const common = {
   unnamed: "Unnamed",
   hostError: 'Enter only the name or IP address, without "https://" and without blanks',
   dismissMessage: "Dismiss message",
+  showEntry: "Show {{name}}",
+  hideEntry: "Hide {{name}}",
   back: "Back",
   ok: "OK",
 };

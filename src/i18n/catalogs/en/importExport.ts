@@ -33,7 +33,7 @@ export const importExport = {
   importNewer: "This file comes from a newer version of the till. Update this till first. Nothing was changed.",
   importCancelled: "Import cancelled",
   importFailed: "Import failed",
-  nativeModuleUnavailable: "DatabaseBackup native module is unavailable",
+  nativeModuleUnavailable: "This needs the installed till; in a browser it doesn't work.",
   qrSectionTitle: "Settings QR",
   qrSectionDescription:
     "Transfer selected settings groups (TSE, Sync, SumUp, TxCnt) between devices via QR code. TSE auth is not transferred — bind again on the target device.",
