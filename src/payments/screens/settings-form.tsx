@@ -24,7 +24,8 @@ export function SumUpSettingsForm() {
   const isBusy = state.disconnecting || state.saving || state.savingIot || state.liteSdkBusy;
   return (
     <>
-      <SettingsFormScroll>
+      {/* Another form, so it begins at its top. */}
+      <SettingsFormScroll key={isConnected ? "connected" : "credentials"}>
         <FormHeading
           title={t("sumup.title")}
           description={t(`sumup.description${isConnected ? "Connected" : "Disconnected"}${isLite ? "Lite" : ""}`)}

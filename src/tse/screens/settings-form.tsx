@@ -26,7 +26,8 @@ export function TseSettingsForm() {
   const Section = mode === "cloud" ? CloudSection : EpsonSection;
   return (
     <>
-      <SettingsFormScroll>
+      {/* Another form, so it begins at its top. */}
+      <SettingsFormScroll key={isBound ? "bound" : "entries"}>
         <FormHeading
           title={t("tse.title")}
           description={isBound ? t("tse.descriptionBound") : mode === "cloud" && t("tse.descriptionUnbound")}
