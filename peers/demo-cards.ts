@@ -1,4 +1,5 @@
 import type { SumUpSettings } from "../src/storage/settings/sumup";
+import type { DemoAccess } from "./demo-page";
 import { startSumUp } from "./sumup";
 import { startWebhookBroker } from "./webhook-broker";
 
@@ -9,17 +10,22 @@ const CARD_COMES_AFTER_MS = 3_000;
 export async function startDemoCards(port: number) {
   // The broker's port can't be chosen and may be taken; the till then asks for the payments itself.
   const broker = await startWebhookBroker().catch(() => null);
-  const { merchantCode, apiKey, name, url } = await startSumUp({
+  const { merchantCode, apiKey, url, showPairingCode } = await startSumUp({
     port,
     // The same reader at each start: yesterday's payments name it.
     devices: [{ pairingCode: DEMO_PAIRING_CODE, readerId: "rdr_DEMO" }],
     presentsAfterMs: CARD_COMES_AFTER_MS,
     sendWebhook: broker?.send,
   });
+  const cardSettings = { merchantCode, apiKey, webhook: "https://webhooks.kolvani.example/", ...broker?.access };
   return {
-    peer: { name, url },
     deployment: { sumUpApiOrigin: url, sumUpAffiliateKey: "sup_afk_demo" },
-    cardSettings: { merchantCode, apiKey, webhook: "https://webhooks.kolvani.example/", ...broker?.access },
+    cardSettings,
+    readAccess: (): DemoAccess => ({
+      section: "sumup",
+      note: "Der Kopplungscode gilt fünf Minuten und einmal. Diese Seite neu zu laden bringt einen neuen.",
+      entries: { pairingCode: showPairingCode(), ...cardSettings },
+    }),
   };
 }
 

@@ -10,16 +10,16 @@ import { createDemoShop } from "./bakery/demo-shop";
 import { startCloudTse } from "./cloud-tse";
 import { startCrashCollector } from "./crash-collector";
 import { pairDemoReader, startDemoCards } from "./demo-cards";
+import { type DemoAccess, startDemoPage } from "./demo-page";
 import { findPortShift, movePort } from "./demo-ports";
 import { startLabelPrinter } from "./label-printer";
 import { startMailServer } from "./mail-server";
-import type { Peer } from "./peer";
 import { startPrinterTse } from "./printer-tse";
 import { startReceiptPrinter } from "./receipt-printer";
 import { startS3Bucket } from "./s3-bucket";
 import { startSyncServer } from "./sync-server";
 import { openTillFolder } from "./till-folder";
-import { openPrinterUnit } from "./tse/printer-unit";
+import { openPrinterUnit, readPrinterCredentials } from "./tse/printer-unit";
 import { createSigningUnit } from "./tse/signing-unit";
 
 interface DemoPeer {
@@ -29,7 +29,7 @@ interface DemoPeer {
 }
 
 interface StartedPeer {
-  peer: Pick<Peer, "name" | "url">;
+  readAccess?: () => DemoAccess;
   deployment?: Partial<Deployment>;
   syncSettings?: Partial<SyncSettings>;
   s3Settings?: Partial<S3BackupSettings>;
@@ -46,6 +46,12 @@ export type DemoAddresses = Required<Pick<StartedPeer, "deployment">> &
 
 const PRINTER_PORT = 47803;
 const LABEL_PRINTER_PORT = 47807;
+const PAGE_PORT = 47815;
+
+function readPins(folder: string): Record<string, string> {
+  const { puk, adminPin, timeAdminPin } = readPrinterCredentials(folder);
+  return puk ? { epsonPuk: puk, epsonAdminPin: adminPin!, epsonTimeAdminPin: timeAdminPin! } : {};
+}
 
 /** Every simulated service of the demo. */
 const DEMO_PEERS: DemoPeer[] = [
@@ -53,7 +59,7 @@ const DEMO_PEERS: DemoPeer[] = [
     port: 47801,
     async start(port) {
       const peer = await startCrashCollector({ port });
-      return { peer, deployment: { crashReportUrl: peer.reportUrl } };
+      return { deployment: { crashReportUrl: peer.reportUrl } };
     },
   },
   {
@@ -67,14 +73,27 @@ const DEMO_PEERS: DemoPeer[] = [
         demoTseServerPort: String(port),
         demoTseBindPin: peer.bindPin,
       };
-      return { peer, deployment };
+      const entries = {
+        serverHost: "127.0.0.1",
+        serverPort: String(port),
+        bindPin: peer.bindPin,
+        cashRegisterId: "KASSE-1",
+      };
+      return { deployment, readAccess: () => ({ section: "tse", part: "Cloud-TSE", entries }) };
     },
   },
   {
     port: PRINTER_PORT,
     async start(port, folder) {
-      const { host } = await startPrinterTse({ port, unit: openPrinterUnit(folder) });
-      return { peer: { name: "printer with TSE", url: `${host}:${port}` } };
+      await startPrinterTse({ port, unit: openPrinterUnit(folder) });
+      return {
+        readAccess: () => ({
+          section: "tse",
+          part: "Drucker-TSE",
+          note: "Zuerst den Drucker eintragen. Solange sie nicht eingerichtet ist, nimmt sie jede PIN mit 5 und jede PUK mit 6 Ziffern.",
+          entries: { epsonPort: String(port), ...readPins(folder) },
+        }),
+      };
     },
   },
   {
@@ -86,14 +105,19 @@ const DEMO_PEERS: DemoPeer[] = [
         printerHttpPort: printer.webPort,
         printerHttpsPort: printer.securePort,
       };
-      return { peer: { name: "receipt printer", url: `${printer.url}/-/paper.png` }, deployment };
+      const view = { label: "Das zuletzt Gedruckte ansehen", url: `${printer.url}/-/paper.png` };
+      return {
+        deployment,
+        readAccess: () => ({ section: "printer", part: "Bondrucker", entries: { ip: "127.0.0.1" }, view }),
+      };
     },
   },
   {
     port: LABEL_PRINTER_PORT,
     async start(port) {
       await startLabelPrinter(port);
-      return { peer: { name: "label printer", url: `127.0.0.1:${port}` } };
+      const entries = { zplHost: "127.0.0.1", zplPort: String(port) };
+      return { readAccess: () => ({ section: "printer", part: "Etikettendrucker (Netzwerk)", entries }) };
     },
   },
   {
@@ -102,9 +126,12 @@ const DEMO_PEERS: DemoPeer[] = [
       const shop = createDemoShop(productCount);
       const peer = await startSyncServer({ port, shop });
       // Both the certificate and the token are new at each start.
+      const syncSettings = peer.pairTill("Demo");
+      const { synchost: host, synccert: certificateFull } = syncSettings;
+      const entries = { host, port: String(port), certificateFull, pairingCodeFull: shop.pairingCode };
       return {
-        peer: { name: `${peer.name} (pairing code ${shop.pairingCode})`, url: peer.url },
-        syncSettings: peer.pairTill("Demo"),
+        readAccess: () => ({ section: "sync", entries }),
+        syncSettings,
         pairDisplay: () => peer.pairTill("Kundendisplay"),
       };
     },
@@ -113,16 +140,28 @@ const DEMO_PEERS: DemoPeer[] = [
     port: 47809,
     async start(port, folder) {
       const peer = await startS3Bucket({ port, viewPort: port + 1, folder: join(folder, "s3-bucket") });
-      const { bucket, accessKey, secretKey, deployment, name, viewUrl: url } = peer;
-      return { peer: { name, url }, deployment, s3Settings: { bucket, accessKey, secretKey } };
+      const { bucket, accessKey, secretKey, deployment, viewUrl: url } = peer;
+      const entries = { s3Bucket: bucket, s3Region: "eu-central-1", s3AccessKey: accessKey, s3SecretKey: secretKey };
+      const view = { label: "Den Inhalt des Buckets ansehen", url };
+      return {
+        deployment,
+        s3Settings: { bucket, accessKey, secretKey },
+        readAccess: () => ({ section: "importExport", entries, view }),
+      };
     },
   },
   {
     port: 47811,
     async start(port) {
       const peer = await startMailServer({ port, securePort: port + 1, viewPort: port + 2 });
-      const { host: smtpHost, user: smtpUser, password: smtpPassword, deployment, name, viewUrl: url } = peer;
-      return { peer: { name, url }, deployment, smtpSettings: { smtpHost, smtpUser, smtpPassword } };
+      const { host: smtpHost, user: smtpUser, password: smtpPassword, deployment, viewUrl: url } = peer;
+      const smtpSettings = { smtpHost, smtpUser, smtpPassword };
+      const view = { label: "Die empfangenen E-Mails ansehen", url };
+      return {
+        deployment,
+        smtpSettings,
+        readAccess: () => ({ section: "email", entries: { ...DEMO_MAIL, ...smtpSettings }, view }),
+      };
     },
   },
   {
@@ -137,7 +176,10 @@ export async function startDemoPeers(folder: string, productCount: number): Prom
   takeDataFolder(folder).close();
   const portShift = await findPortShift();
   const started = await Promise.all(DEMO_PEERS.map(({ port, start }) => start(port + portShift, folder, productCount)));
-  for (const { peer } of started) console.log(`Simuliert: ${peer.name} auf ${peer.url}`);
+  const page = await startDemoPage(PAGE_PORT + portShift, () =>
+    started.flatMap(({ readAccess }) => readAccess?.() ?? []),
+  );
+  console.log(`Zugangsdaten und Kopplungscodes der simulierten Dienste: ${page}`);
   return {
     portShift,
     deployment: mergeDeployments(started.map(({ deployment = {} }) => deployment)),

@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { type Answer, type Peer, type PeerAnswer, type ReceivedRequest, startPeer } from "./peer";
 import {
   describeTransaction,
@@ -66,6 +66,8 @@ export interface SumUpPeer extends Peer {
   /** Every successful charge, written when the bank agreed. */
   ledger: Charge[];
   readers: ReadonlyMap<string, CardReader>;
+  /** Of one more device that waits to be paired. */
+  showPairingCode(): string;
   /** Whether a reader was asking for one. */
   present(card?: CardInsertion): boolean;
   setMishaps(mishaps: Partial<SumUpMishaps>): void;
@@ -86,8 +88,8 @@ const NO_MISHAPS: SumUpMishaps = { unansweredCheckouts: 0, hidesEndedForMs: 0, w
 /** The card service with its readers: strict in what it accepts, and as unreliable as the real one may be. */
 export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer> {
   const { merchantCode = "MKOLVANI", apiKey = "sup_sk_demo", hasCheckoutIds = true, presentsAfterMs } = options;
-  const devices = new Map((options.devices ?? []).map((device) => [device.pairingCode, device]));
-  const startedAtMs = Date.now();
+  const devices = new Map<string, WaitingDevice & { shownAtMs: number }>();
+  for (const device of options.devices ?? []) letWait(device);
   const records = new Map<string, ReaderRecord>();
   const readers = new Map<string, CardReader>();
   const payments: ReaderPayment[] = [];
@@ -95,6 +97,10 @@ export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer>
   const ledger: Charge[] = [];
   const timers = createTimers();
   let mishaps = NO_MISHAPS;
+
+  function letWait(device: WaitingDevice): void {
+    devices.set(device.pairingCode, { ...device, shownAtMs: Date.now() });
+  }
 
   function sendWebhooks(payment: ReaderPayment): void {
     if (!payment.returnUrl || mishaps.webhooks === "never") return;
@@ -132,7 +138,7 @@ export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer>
     const { pairing_code: code, name, metadata = {} } = body;
     if (typeof name !== "string" || !name || name.length > 500) return refuseFields({ name: ["is invalid"] });
     const device = devices.get(String(code));
-    if (!device || Date.now() - startedAtMs > PAIRING_CODE_LIFE_MS) {
+    if (!device || Date.now() - device.shownAtMs > PAIRING_CODE_LIFE_MS) {
       return notFound("No device waits with this pairing code.");
     }
     devices.delete(device.pairingCode);
@@ -288,6 +294,11 @@ export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer>
     apiKey,
     ledger,
     readers,
+    showPairingCode() {
+      const pairingCode = randomBytes(4).toString("hex").toUpperCase();
+      letWait({ pairingCode });
+      return pairingCode;
+    },
     present: (card) => [...readers.values()].some((reader) => reader.present(card)),
     setMishaps(next) {
       mishaps = { ...NO_MISHAPS, ...next };

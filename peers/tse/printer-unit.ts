@@ -73,13 +73,20 @@ function demand(condition: unknown, result: string): asserts condition {
   if (!condition) throw new Refusal(result);
 }
 
+const credentialsFile = (folder: string) => join(folder, "printer-tse.json");
+
+/** Nothing before it has been set up. */
+export function readPrinterCredentials(folder: string): PrinterUnitOptions {
+  const file = credentialsFile(folder);
+  return existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+}
+
 /** One that also survives the end of the process. */
 export function openPrinterUnit(folder: string): PrinterUnit {
-  const file = join(folder, "printer-tse.json");
   return createPrinterUnit({
-    ...(existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {}),
+    ...readPrinterCredentials(folder),
     signing: createSigningUnit(97, join(folder, "printer-tse.jsonl")),
-    keep: (credentials) => writeFileSync(file, JSON.stringify(credentials), { mode: 0o600 }),
+    keep: (credentials) => writeFileSync(credentialsFile(folder), JSON.stringify(credentials), { mode: 0o600 }),
   });
 }
 
