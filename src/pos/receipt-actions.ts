@@ -29,7 +29,7 @@ import {
   getReceiptStatus,
   loadOpenReceipt,
 } from "../sales/receipt-queries";
-import { ReceiptNotMutableError } from "../sales/receipt-rows";
+import { ReceiptNotMutableError, TseNotPairedError } from "../sales/receipt-rows";
 import { startReturnReceiptFrom } from "../sales/returns";
 import { isReceiptInCheckout } from "../sales/running-checkouts";
 import { getSalesServices } from "../sales/services";
@@ -309,8 +309,14 @@ export class ReceiptActions {
 
   private refuseWithoutTse(): boolean {
     if (isTseBound()) return false;
-    this.state.showMessage(t("errors.tseNotPaired", "No TSE connected"));
+    this.tellTseMissing();
     return true;
+  }
+
+  /** New shop owners meet it at their first press. */
+  private tellTseMissing(): void {
+    const whatToDo = t("pos.setUpTse", "Set it up in Settings → TSE to start selling.");
+    this.state.showLastingMessage(`${t("errors.tseNotPaired", "No TSE connected")}. ${whatToDo}`);
   }
 
   /** Before a dialog opens whose result could only be refused, or land on the next customer's receipt. */
@@ -323,7 +329,8 @@ export class ReceiptActions {
   }
 
   private showError(error: unknown, fallback: string): void {
-    this.state.showMessage(describeFailure(error, fallback));
+    if (error instanceof TseNotPairedError) this.tellTseMissing();
+    else this.state.showMessage(describeFailure(error, fallback));
   }
 }
 

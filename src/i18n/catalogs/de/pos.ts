@@ -18,4 +18,5 @@ export const pos = {
   cannotModifyReceipt: "Beleg kann nicht geändert werden",
   cannotParkReceipt: "Beleg kann nicht geparkt werden",
   cannotCancelReceipt: "Beleg kann nicht storniert werden",
+  setUpTse: "Richten Sie sie unter Einstellungen → TSE ein, dann können Sie verkaufen.",
 };

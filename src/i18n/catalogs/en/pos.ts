@@ -17,4 +17,5 @@ export const pos = {
   cannotModifyReceipt: "Cannot modify receipt",
   cannotParkReceipt: "Cannot park receipt",
   cannotCancelReceipt: "Cannot cancel receipt",
+  setUpTse: "Set it up in Settings → TSE to start selling.",
 };
