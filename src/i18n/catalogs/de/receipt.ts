@@ -5,7 +5,7 @@ export const receipt = {
   openParkedCount: "Geparkten öffnen ({{count}})",
   lastReceipt: "Letzter Beleg",
   allReceipts: "Alle Belege",
-  searchOrder: "Beleg suchen",
+  searchOrder: "Auftrag suchen",
   statusTseError: "TSE-Fehler",
   statusSyncError: "Sync-Fehler",
   statusReconDue: "Abschluss fällig",
