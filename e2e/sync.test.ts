@@ -125,7 +125,7 @@ test("before another company gets the till's unsent receipts, somebody has agree
   await question.getByText("Seifenhaus Blum KG").waitFor();
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await screenshot(page, "sync-clear");
-  await question.getByText("Abbrechen").click();
+  await cashier.press("dialog-sync-clear-close");
   expect([server.shop.orders.size, await status.getByRole("alert").count()]).toEqual([0, 1]);
 
   await cashier.press("sync-status-clear");

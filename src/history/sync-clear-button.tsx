@@ -1,9 +1,7 @@
 import { use, useState } from "react";
-import { StyleSheet } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { AppDialog } from "../shell/widgets/app-dialog";
-import { AppDialogTitle } from "../shell/widgets/app-dialog-title";
-import { Button, DialogActions, Text, useAppTheme } from "../shell/widgets/kit";
+import { ConfirmDialog } from "../shell/widgets/confirm-dialog";
+import { Button, useAppTheme } from "../shell/widgets/kit";
 import { clearCatalog, countUnsentReceipts, getServerName } from "../sync/service";
 
 /** Empties the catalog and forgets the shop. Receipts that wait stay, so people are told who will get them. */
@@ -26,36 +24,19 @@ export function SyncClearButton({ disabled }: { disabled: boolean }) {
       <Button mode="outlined" textColor={colors.error} disabled={disabled} onPress={ask} testID="sync-status-clear">
         {t("syncStatus.clear")}
       </Button>
-      <AppDialog
+      <ConfirmDialog
         visible={unsentCount > 0}
-        showClose={false}
-        onDismiss={() => setUnsentCount(0)}
-        style={styles.dialog}
+        onAnswer={(isConfirmed) => (isConfirmed ? clear() : setUnsentCount(0))}
+        icon="receipt-text-outline"
+        title={t("syncStatus.unsent.title")}
+        paragraphs={[
+          t("syncStatus.unsent.count", { count: unsentCount }),
+          server ? t("syncStatus.unsent.toServer", { server }) : t("syncStatus.unsent.toNextServer"),
+        ]}
+        confirmLabel={t("syncStatus.clear")}
         testID="dialog-sync-clear"
-      >
-        <AppDialogTitle icon="receipt-text-outline">{t("syncStatus.unsent.title")}</AppDialogTitle>
-        <Text style={styles.text}>{t("syncStatus.unsent.count", { count: unsentCount })}</Text>
-        <Text style={styles.text}>
-          {server ? t("syncStatus.unsent.toServer", { server }) : t("syncStatus.unsent.toNextServer")}
-        </Text>
-        <DialogActions>
-          <Button onPress={() => setUnsentCount(0)}>{t("common.cancel")}</Button>
-          <Button
-            mode="contained"
-            buttonColor={colors.error}
-            textColor={colors.onError}
-            onPress={clear}
-            testID="sync-clear-confirm"
-          >
-            {t("syncStatus.clear")}
-          </Button>
-        </DialogActions>
-      </AppDialog>
+        confirmTestID="sync-clear-confirm"
+      />
     </>
   );
 }
-
-const styles = StyleSheet.create({
-  dialog: { maxWidth: 480 },
-  text: { paddingHorizontal: 24, paddingBottom: 8, overflowWrap: "anywhere" } as object,
-});

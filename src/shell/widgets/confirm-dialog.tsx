@@ -38,5 +38,5 @@ export function ConfirmDialog({ visible, onAnswer, paragraphs, ...props }: Confi
 
 const styles = StyleSheet.create({
   dialog: { maxWidth: 480 },
-  paragraph: { paddingHorizontal: 24, paddingBottom: 8 },
+  paragraph: { paddingHorizontal: 24, paddingBottom: 8, overflowWrap: "anywhere" } as object,
 });
