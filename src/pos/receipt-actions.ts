@@ -292,7 +292,14 @@ export class ReceiptActions {
       return;
     }
     try {
-      this.activate(startCashMovementReceipt(kind));
+      const receipt = startCashMovementReceipt(kind);
+      this.activate(receipt);
+      // Beside a keypad for cash, nobody would look for the amount's place in the line.
+      this.state.showLastingMessage(
+        t("checkout.cashMovementWithoutAmount", 'Tap "{{name}}" on the receipt and enter the amount there', {
+          name: receipt.lines[0]?.name,
+        }),
+      );
     } catch (error) {
       this.showError(error, t("receipt.cashMovementFailed", "Could not start cash movement."));
     }
