@@ -4,7 +4,7 @@ export interface TemplateValues {
   fields: Fields;
   /** Fields of each repetition of `<position>` and `<taxrows>`, laid over the others. */
   blocks?: Readonly<Record<string, readonly Fields[]>>;
-  /** A line of the template that has such fields, all of them blank, is left out with its labels. */
+  /** Blank ones leave no trace: a line that would hold nothing else is left out with its labels. */
   optional?: readonly string[];
 }
 
@@ -27,33 +27,41 @@ export interface MarkupLine {
 export const QR_CODE = "qr-code";
 
 const TEMPLATE_PARTS = /<(position|taxrows)>(.*?)<\/\1>|\$(\w+)\$/gi;
+/** Characters without a meaning of their own stand for a blank optional value, and before every value that is none. */
+const BLANK = "\uE000";
+const VALUE = "\uE001";
 
 /** Values are written in a single pass: what looks like a placeholder in a product's name stays text. */
 export function fillTemplate(template: string, { fields, blocks = {}, optional = [] }: TemplateValues): string {
+  const write = (name: string, value = "") => {
+    if (!value.trim() && optional.includes(name)) return BLANK;
+    return value && !name.endsWith("_label") ? VALUE + value : value;
+  };
   const fill = (text: string, values: Fields) =>
-    text.replace(/\$(\w+)\$/g, (_placeholder, name: string) => (Object.hasOwn(values, name) ? values[name]! : ""));
-  return leaveOutBlank(template.replace(/\r?\n/g, ""), fields, optional)
+    text.replace(/\$(\w+)\$/g, (_placeholder, name: string) =>
+      write(name, Object.hasOwn(values, name) ? values[name] : ""),
+    );
+  const filled = template
+    .replace(/\r?\n/g, "")
     .replace(/<\/?copy>/gi, "")
     .replace(/<discount>.*?<\/discount>/gi, "")
     .replace(TEMPLATE_PARTS, (part, block: string | undefined, inner: string) => {
       const rows = block && blocks[block.toLowerCase()];
       return rows ? rows.map((row) => fill(inner, { ...fields, ...row })).join("") : fill(part, fields);
     });
+  return filled.replace(/(.*?)(<BR>|<TSEQR\/>|$)/gs, leaveOutBlank).replaceAll(VALUE, "");
 }
 
-function leaveOutBlank(template: string, fields: Fields, optional: readonly string[]): string {
-  const isBlank = (name: string) => !fields[name]?.trim();
-  return template.replace(/(.*?)(<BR>|$)/g, (line, content: string) => {
-    const names = [...content.matchAll(/\$(\w+)\$/g)]
-      .map(([, name]) => name!)
-      .filter((name) => optional.includes(name));
-    const blank = names.filter(isBlank);
-    if (blank.length === 0) return line;
-    // Tags may reach beyond their line.
-    if (blank.length === names.length) return (content.match(/<[^<>]*>/g) ?? []).join("");
-    const rest = blank.reduce((text, name) => text.replaceAll(`$${name}$`, ""), line);
-    return rest.replace(/^[\s,]+|[\s,]+(?=<BR>|$)/g, "");
-  });
+/** A blank value takes its comma along, and the whole line if that holds no other. */
+function leaveOutBlank(line: string, content: string, end: string): string {
+  if (!content.includes(BLANK)) return line;
+  // Tags may reach beyond their line.
+  if (!content.includes(VALUE)) return (content.match(/<[^<>]*>/g) ?? []).join("") + end.replace("<BR>", "");
+  const rest = content
+    .replace(/^((?:<[^<>]*>)*)[\s,]*\uE000[\s,\uE000]*/, "$1")
+    .replace(/[\s,\uE000]*\uE000[\s,]*((?:<[^<>]*>)*)$/, "$1")
+    .replace(/\uE000,\s*/g, "");
+  return rest.replaceAll(BLANK, "") + end;
 }
 
 /** Where the next text goes and how it will look. */

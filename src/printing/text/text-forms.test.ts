@@ -98,6 +98,16 @@ test.each<[string, object, string[]]>([
   expect(text.split("Datum: 20.07.2026 15:05\n")[1]).toBe([...shopLines, "", ""].join("\n"));
 });
 
+test.each([
+  ["$receipt_no$, $date$ $location$<BR>", ["R-00042, 20.07.2026"]],
+  ["$branch_label$ $location$, $receipt_no_label$ $receipt_no$<BR>", ["Filiale: Bon# R-00042"]],
+  ["$customer$\n<position>$pos_name$<BR></position>$location$<BR>$total$", ["1x Tee", "3,00"]],
+  ["<C>Filiale $location$<BR>$total$", [`${" ".repeat(22)}3,00`]],
+  ["$total$ $taxId$<TSEQR/>$taxId$<TSEQR/>$currency$", ["3,00", "", "€"]],
+])("in the shop's own template %j, blank shop data take nothing else along", (template, lines) => {
+  expect(buildReceiptText(receipt({}), { template })).toBe([...lines, ""].join("\n"));
+});
+
 test.each<[string, Partial<Receipt>, string[], string[]]>([
   [
     "an invoice is open, whatever card failed before",
