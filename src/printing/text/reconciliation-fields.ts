@@ -16,7 +16,7 @@ import {
 } from "./columns";
 import type { Fields } from "./markup";
 
-const COUNT_WIDTH = 4;
+const COUNT_WIDTH = 3;
 const CANCELLED_ID_WIDTH = 10;
 
 /** What a closing's paper and text show; the preview's sample has no whole receipts. */
@@ -39,7 +39,7 @@ export function buildReconciliationFields({ report, locale, readClock }: ReportS
   const amount = (value: unknown) => formatTextAmount(value, locale);
   const amountLine = (key: string, value: unknown) => pairLine(label(key), amount(value));
   const countLine = (count: unknown, key: string, value: unknown) =>
-    pairLine(String(Math.trunc(toFiniteNumber(count)) + 0).padEnd(COUNT_WIDTH) + label(key), amount(value));
+    pairLine(`${String(Math.trunc(toFiniteNumber(count)) + 0).padEnd(COUNT_WIDTH)} ${label(key)}`, amount(value));
   const symbol = textCurrencySymbol(report.currency);
 
   const formatTime = (timestamp: string | null | undefined) => {
