@@ -1,11 +1,13 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { store } from "../storage/app-store";
+import { bytesToBase64 } from "../storage/bytes";
 import { getDatabase } from "../storage/database";
 import { startCashMovementReceipt } from "./cash-movements";
 import { receiptWriteArgs, updateReceiptLine } from "./line-operations";
 import { computePeriodMetrics } from "./period-metrics";
 import { cancelReceipt, completeInvoiceReceipt, createOpenReceipt, finalizeReceipt } from "./receipt-lifecycle";
 import * as reconciliation from "./reconciliation";
+import { registerSalesServices } from "./services";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "./testing";
 
 beforeEach(resetTill);
@@ -85,6 +87,29 @@ test("figures of a closing", async () => {
     grossTotal: 0,
   });
   expect(await reconciliation.buildReconciliationReport(next.id + 1)).toBeNull();
+});
+
+test("a closing names the TSE that signed it, whatever TSE the till has now", async () => {
+  registerSalesServices({ getTseSerial: () => "of today" });
+  const sell = (serialNumber: string, clientId: string, isSigned: boolean) =>
+    writeColumns(payCash(openReceiptWith({})).id, {
+      tse_start_json: JSON.stringify({ serialNumber, clientId }),
+      tse_finish_json: isSigned ? "{}" : null,
+    });
+  const describeClosing = async () => {
+    const { id } = await reconciliation.createReconciliation();
+    const { serial, cashRegisterId } = (await reconciliation.buildReconciliationReport(id))!;
+    return [serial, cashRegisterId];
+  };
+  const today = await describeClosing();
+  expect(today[0]).toBe("of today");
+  sell("TSE-1", "Kasse 1", true);
+  sell(bytesToBase64(new Uint8Array(32).fill(0xfb)), "Kasse 2", true);
+  sell("TSE-3", "Kasse 3", false);
+  expect(await describeClosing()).toEqual(["FB".repeat(32), "Kasse 2"]);
+  sell("7a".repeat(32), "", true);
+  expect(await describeClosing()).toEqual(["7a".repeat(32), today[1]]);
+  registerSalesServices({ getTseSerial: () => "" });
 });
 
 test("tax comes from the turnover of a rate, not from taxes rounded for each receipt", () => {

@@ -1,6 +1,7 @@
 import type { SqlRow, SqlValue } from "../platform/sqlite";
 import { parseJson } from "../platform/values";
 import { setReportDue } from "../storage/app-store";
+import { base64ToHex } from "../storage/bytes";
 import { initDatabase, runInTransaction } from "../storage/database";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { getTseSettings } from "../storage/settings/tse";
@@ -128,6 +129,11 @@ async function carriedCash(beforeId?: number): Promise<number> {
   return roundToCents(row?.cash);
 }
 
+/** A TSE's serial number has 32 bytes. Some services write them in Base64; the tax office has them in hexadecimal. */
+function describeSerial(serial: string): string {
+  return /^[\w+/-]{43}=?$/.test(serial.trim()) ? base64ToHex(serial) : serial;
+}
+
 export async function buildReconciliationReport(id: number | string): Promise<ReconciliationReport | null> {
   const reconciliation = await getReconciliation(id);
   if (!reconciliation) return null;
@@ -137,13 +143,14 @@ export async function buildReconciliationReport(id: number | string): Promise<Re
     carriedCash(reconciliation.id),
   ]);
   const { company, locationName, address, zip, city, revenueTaxId } = getBaseInfoSettings();
-  const signed = receipts.find((receipt) => receipt.status === "paid" && receipt.tseStart?.serialNumber);
+  // The closing may be printed again years later, by a till with another TSE.
+  const signed = receipts.find(({ tseStart, tseFinish }) => tseFinish && tseStart?.serialNumber);
   return {
     reconciliation,
     previousReconciliation: previous ?? null,
     currency: resolveReceiptCurrency(),
-    cashRegisterId: getTseSettings().cashRegisterId,
-    serial: getSalesServices().getTseSerial() || signed?.tseStart?.serialNumber || "",
+    cashRegisterId: signed?.tseStart?.clientId || signed?.tseContext?.clientId || getTseSettings().cashRegisterId,
+    serial: describeSerial(signed?.tseStart?.serialNumber || getSalesServices().getTseSerial()),
     company,
     locationName,
     address,
