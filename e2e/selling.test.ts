@@ -242,3 +242,23 @@ test("killed at any moment of a sale, the till shows the receipt as it was, or p
   await cashier.press("receipt-nav-last");
   await cashier.get("panel-receipt-detail").getByText("R-00001").waitFor();
 });
+
+test("all amounts are in the shop's currency as soon as it is saved", async () => {
+  const { page } = cashier;
+  await cashier.press("pos-settings");
+  await page.getByLabel("Währung").fill("CHF");
+  await cashier.press(page.getByRole("button", { name: "Speichern", exact: true }));
+  await cashier.press("settings-back");
+  await cashier.scan(JAM.barcode);
+  const readAmounts = async () => (await page.locator("body").innerText()).match(/\d,\d\d\s*\S+|€/g);
+  const isSwiss = (amount: string) => amount.endsWith("CHF");
+  await message("Summe 3,90 CHF").waitFor();
+  expect((await readAmounts())?.every(isSwiss)).toBe(true);
+  await cashier.press(lineOf(JAM.name));
+  await cashier.get("price-editor-display").waitFor();
+  expect((await readAmounts())?.every(isSwiss)).toBe(true);
+  await page.keyboard.press("Escape");
+  await cashier.press("receipt-action-cash");
+  await cashier.get("dialog-cash-checkout-complete").waitFor();
+  expect((await readAmounts())?.every(isSwiss)).toBe(true);
+});

@@ -1,6 +1,7 @@
 import { type ReactNode, use, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
 import { formatMoney } from "../i18n";
+import { CurrencyContext } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { formatCardLabel, formatEntryMode } from "../payments/card-details";
 import type { SumUpTransaction } from "../payments/service";
@@ -40,32 +41,34 @@ export function ReceiptDetail(props: ReceiptDetailProps) {
   const { payment, recheckedId } = useSyncExternalStore(browser.subscribe, browser.getState);
   const summary = <ReceiptSummary receipt={receipt} />;
   return (
-    <View
-      testID="panel-receipt-detail"
-      style={[!documentScroll && styles.panel, { backgroundColor: colors.surfaceContainer }]}
-    >
-      <ReceiptLines
-        receipt={receipt}
-        scrolls={!documentScroll}
-        emptyText={t("receipt.noLinesOnReceipt", "No lines on this receipt.")}
-        heading={<Heading receipt={receipt} payment={payment} />}
-        summary={!documentScroll && summary}
-      />
-      <ReceiptFoot documentScroll={documentScroll} summary={summary}>
-        {isPending(receipt) ? (
-          <ReceiptFooterActions
-            receiptId={receipt.id}
-            receiptPending
-            paymentInProgress={recheckedId === receipt.id}
-            checkoutBlocked={recheckedId !== null}
-            onPark={props.onClose}
-            onRecheck={() => browser.recheck(props.onReceiptUpdated)}
-          />
-        ) : (
-          <Footer {...props} />
-        )}
-      </ReceiptFoot>
-    </View>
+    <CurrencyContext value={receipt.currency}>
+      <View
+        testID="panel-receipt-detail"
+        style={[!documentScroll && styles.panel, { backgroundColor: colors.surfaceContainer }]}
+      >
+        <ReceiptLines
+          receipt={receipt}
+          scrolls={!documentScroll}
+          emptyText={t("receipt.noLinesOnReceipt", "No lines on this receipt.")}
+          heading={<Heading receipt={receipt} payment={payment} />}
+          summary={!documentScroll && summary}
+        />
+        <ReceiptFoot documentScroll={documentScroll} summary={summary}>
+          {isPending(receipt) ? (
+            <ReceiptFooterActions
+              receiptId={receipt.id}
+              receiptPending
+              paymentInProgress={recheckedId === receipt.id}
+              checkoutBlocked={recheckedId !== null}
+              onPark={props.onClose}
+              onRecheck={() => browser.recheck(props.onReceiptUpdated)}
+            />
+          ) : (
+            <Footer {...props} />
+          )}
+        </ReceiptFoot>
+      </View>
+    </CurrencyContext>
   );
 }
 

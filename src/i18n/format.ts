@@ -53,7 +53,8 @@ export function formatDateTime(time: Date, locale: string): string {
   });
 }
 
-function fillMoneyTemplate(amount: string, options: MoneyFormatOptions): string {
+/** For an amount that is text already, as while it is being typed. */
+export function fillMoneyTemplate(amount: string, options: MoneyFormatOptions): string {
   const currency = String(options.currency ?? "").trim() || "EUR";
   return currency === "EUR"
     ? t("format.money", "€{{amount}}", { amount })

@@ -1,4 +1,11 @@
-export { currencySymbol, decimalSeparator, formatDateTime, formatMoney, formatNumber } from "./format";
+export {
+  currencySymbol,
+  decimalSeparator,
+  fillMoneyTemplate,
+  formatDateTime,
+  formatMoney,
+  formatNumber,
+} from "./format";
 export {
   CUSTOM_LOCALE,
   getLocale,

@@ -1,10 +1,13 @@
-import { useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useState, useSyncExternalStore } from "react";
+import { CurrencyContext } from "../i18n/currency-context";
 import { CustomLineItemDialog } from "../receipt/custom-line-dialog";
 import { ProductOptionsDialog } from "../receipt/product-options-dialog";
 import { collectOptionalProductOptions } from "../sales/line-operations";
+import { resolveReceiptCurrency } from "../sales/receipt-lifecycle";
 import type { ScreenNavigation } from "../shell/links/navigation";
 import { AppSnackbar } from "../shell/widgets/app-snackbar";
 import { useAfterFrame } from "../shell/widgets/use-after-frame";
+import { onSettingsSaved } from "../storage/settings-store";
 import { CatalogGrid } from "./catalog/catalog-grid";
 import { MainView } from "./main-view";
 import { PosController, type PosHost } from "./pos-controller";
@@ -27,6 +30,7 @@ export function PosBody({ navigation, onBodyApi, onPaymentActiveChange }: PosBod
     receiptSide: <ReceiptSideContent pos={pos} />,
     catalog: <SalesCatalog pos={pos} navigation={navigation} />,
   }));
+  const currency = useSyncExternalStore(onSettingsSaved, resolveReceiptCurrency);
   const isFogged = usePosState(pos, isCatalogFogged);
   // The panel beside the paper is painted first: it tells the change to give.
   const paidReceipt = useAfterFrame(
@@ -43,7 +47,7 @@ export function PosBody({ navigation, onBodyApi, onPaymentActiveChange }: PosBod
 
   const paper = { onPressIn: print.pressIn, onPressOut: print.pressOut };
   return (
-    <>
+    <CurrencyContext value={currency}>
       <MainView
         {...parts}
         fog={isFogged}
@@ -60,7 +64,7 @@ export function PosBody({ navigation, onBodyApi, onPaymentActiveChange }: PosBod
       />
       <SalesDialogs pos={pos} />
       <StatusInfoDialog />
-    </>
+    </CurrencyContext>
   );
 }
 

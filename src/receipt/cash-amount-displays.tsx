@@ -1,6 +1,6 @@
 import { use } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
-import { formatMoney } from "../i18n";
+import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { PressArea } from "../pos/tiles/press-area";
 import { Text, useAppTheme } from "../shell/widgets/kit";
@@ -21,6 +21,7 @@ export interface CashAmountDisplaysProps {
 export function CashAmountDisplays(props: CashAmountDisplaysProps) {
   const { total, change, given, compact = false, onGivenPress, style, testID } = props;
   const { t } = use(LocaleContext);
+  const formatMoney = useFormatMoney();
   const gap = compact ? 8 : 10;
   const givenLabel = t("cash.cashGiven", "Cash given");
   const givenCard = given != null && (

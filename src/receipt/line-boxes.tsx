@@ -1,6 +1,7 @@
 import { type ReactNode, use } from "react";
 import { StyleSheet, type TextStyle, View } from "react-native";
-import { formatMoney, formatNumber } from "../i18n";
+import { formatNumber } from "../i18n";
+import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { receiptLineGrossTotal, receiptLineRebateSaved, receiptLineTotal, toNumber } from "../sales/money";
 import type { ProductStockInfo, ReceiptLine } from "../sales/types";
@@ -76,6 +77,7 @@ export function LineCalculation(props: Pick<ReceiptLine, "price" | "qty" | "reba
 
 function CalculationRow(props: { text: string; amount: number; color: string; large?: boolean }) {
   const { text, amount, color, large = false } = props;
+  const formatMoney = useFormatMoney();
   const variant = large ? "titleMedium" : "bodyMedium";
   return (
     <View style={styles.calculationRow}>
@@ -96,5 +98,5 @@ const styles = StyleSheet.create({
   code: { fontFamily: "monospace", overflowWrap: "anywhere" } as TextStyle,
   stock: { fontWeight: "600" },
   calculation: { gap: 2 },
-  calculationRow: { flexDirection: "row", justifyContent: "space-between", gap: 12 },
+  calculationRow: { flexDirection: "row", flexWrap: "wrap", justifyContent: "space-between", columnGap: 12 },
 });

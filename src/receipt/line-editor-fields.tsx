@@ -1,5 +1,7 @@
 import { type ReactNode, use, useEffect, useRef, useState } from "react";
 import { StyleSheet, type TextInput, View } from "react-native";
+import { currencySymbol } from "../i18n";
+import { CurrencyContext } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { clampRebatePct, stepLineQty } from "../sales/money";
 import { AppTextInput } from "../shell/widgets/app-text-input";
@@ -38,6 +40,7 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
   const { name, price, qty, taxRate, stacked, compact, allowNegativeQty = false, autoFocusName = false } = props;
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
+  const currency = use(CurrencyContext);
   const nameInput = useRef<TextInput>(null);
   const rebatePct = clampRebatePct(props.rebatePct);
   const hasName = name.trim() !== "";
@@ -83,7 +86,7 @@ export function ReceiptLineEditorFields({ onChange, ...props }: ReceiptLineEdito
         />
         {props.articleInfo && <ArticleInfoBox {...props.articleInfo} />}
         <PriceEditor
-          label={t("receipt.price", "Price (€)")}
+          label={t("receipt.price", "Price ({{currency}})", { currency: currencySymbol({ currency }) })}
           value={price}
           session={props.priceSession}
           onValueChange={(value) => onChange({ price: value })}

@@ -1,6 +1,7 @@
-import { type Ref, useImperativeHandle, useRef, useState } from "react";
+import { type Ref, use, useImperativeHandle, useRef, useState } from "react";
 import { StyleSheet, TextInput, type TextInput as TextInputElement, View, type ViewStyle } from "react-native";
-import { decimalSeparator, t } from "../i18n";
+import { decimalSeparator, fillMoneyTemplate, t } from "../i18n";
+import { CurrencyContext } from "../i18n/currency-context";
 import { PressArea } from "../pos/tiles/press-area";
 import { AppTextInput } from "../shell/widgets/app-text-input";
 import { playErrorSound } from "../shell/widgets/error-sound";
@@ -70,7 +71,7 @@ export function PriceEditor({ ref, value: givenValue, onValueChange, session, ..
   };
   const backspace = () => commit(removeLastCharacter(entry));
 
-  const displayText = t("format.money", "€{{amount}}", { amount: entry.text });
+  const displayText = fillMoneyTemplate(entry.text, { currency: use(CurrencyContext) });
   const content = (
     <>
       <TextInput

@@ -1,6 +1,6 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
-import { formatMoney } from "../i18n";
+import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { PressArea } from "../pos/tiles/press-area";
@@ -98,7 +98,7 @@ interface OptionRowProps {
 
 function OptionRow({ option, index, isChosen, onPress }: OptionRowProps) {
   const { colors } = useAppTheme();
-  const price = formatMoney(toNumber(option.price));
+  const price = useFormatMoney()(toNumber(option.price));
   const count = toNumber(option.count);
   const priceText = count > 1 ? `${count} × ${price}` : price;
   return (

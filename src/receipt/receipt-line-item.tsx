@@ -1,6 +1,6 @@
 import { memo, use, useState } from "react";
 import { Image, StyleSheet, type TextStyle, View, type ViewStyle } from "react-native";
-import { formatMoney } from "../i18n";
+import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { PressArea } from "../pos/tiles/press-area";
 import { getProductImageUri } from "../sales/catalog/picture-uris";
@@ -123,12 +123,12 @@ function LineThumbnail({ line }: { line: ReceiptLine }) {
   );
 }
 
-/** The currency stays beside its amount where the text wraps. */
-const formatUnbroken = (amount: number): string => formatMoney(amount).replaceAll(" ", "\u00a0");
-
 function LineDescription({ line }: { line: ShownLine }) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
+  const formatMoney = useFormatMoney();
+  // The currency stays beside its amount where the text wraps.
+  const formatUnbroken = (amount: number) => formatMoney(amount).replaceAll(" ", "\u00a0");
   const pct = clampRebatePct(line.rebatePct);
   const struck = line.fullyReturned && [styles.struck, { color: colors.onSurfaceVariant }];
   const price = line.price == null ? "?" : formatUnbroken(line.price);
@@ -168,6 +168,7 @@ function LineDescription({ line }: { line: ShownLine }) {
 
 function LineTotals({ line }: { line: ShownLine }) {
   const { colors } = useAppTheme();
+  const formatMoney = useFormatMoney();
   if (line.price == null) {
     return (
       <Text variant="titleSmall" style={styles.totals}>

@@ -1,5 +1,6 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { CurrencyContext } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import type { LineEditOpening } from "../sales/line-operations";
 import { receiptTotal } from "../sales/money";
@@ -88,58 +89,60 @@ export function ReceiptPanel({ receipt, ...props }: ReceiptPanelProps) {
   const summary = <ReceiptSummary receipt={receipt} onSmoothTotal={props.onSmoothTotal} />;
 
   return (
-    <View testID="receipt-panel" style={!intrinsicHeight && styles.panel}>
-      <ReceiptLines
-        receipt={receipt}
-        onLinePress={setSelectedLineId}
-        scrolls={!intrinsicHeight}
-        heading={
-          <ReceiptHeading
-            receipt={receipt}
-            onAssignCustomer={() => setIsCustomerDialogOpen(true)}
-            isPaidByCard={paymentInProgress && isPaymentByCard}
-            onClose={isPending || paymentInProgress ? () => props.onDismiss?.() : undefined}
-          />
-        }
-        emptyText={t("receipt.emptyLines", "Tap products to add lines.")}
-        summary={!intrinsicHeight && summary}
-      />
-      <ReceiptFoot documentScroll={intrinsicHeight} summary={summary}>
-        {footer}
-      </ReceiptFoot>
-      <CashCheckoutDialog
-        visible={isCashCheckoutOpen && !isPending}
-        total={receiptTotal(receipt)}
-        onStateChange={props.onCashCheckoutChange}
-        onDismiss={() => setIsCashCheckoutOpen(false)}
-        onComplete={(amountGiven) => {
-          setIsCashCheckoutOpen(false);
-          props.onCheckoutCash?.(amountGiven);
-        }}
-      />
-      <ReceiptLineEditDialog
-        visible={selectedLine !== null}
-        line={selectedLine}
-        lines={receipt.lines}
-        onDismiss={() => setSelectedLineId(null)}
-        onChange={props.onUpdateLine}
-        onDelete={(lineId, opening) => {
-          props.onDeleteLine(lineId, opening);
-          setSelectedLineId(null);
-        }}
-      />
-      <AssignCustomerDialog
-        visible={isCustomerDialogOpen && !isPending}
-        assignedNumber={receipt.customerNumber}
-        onAssign={(number) => changeCustomer(() => setReceiptCustomer(receipt.id, number))}
-        onDrop={() => changeCustomer(() => dropReceiptCustomer(receipt.id))}
-        onDeliverOnInvoice={() => {
-          setIsCustomerDialogOpen(false);
-          props.onCheckoutInvoice?.();
-        }}
-        onDismiss={() => setIsCustomerDialogOpen(false)}
-      />
-    </View>
+    <CurrencyContext value={receipt.currency}>
+      <View testID="receipt-panel" style={!intrinsicHeight && styles.panel}>
+        <ReceiptLines
+          receipt={receipt}
+          onLinePress={setSelectedLineId}
+          scrolls={!intrinsicHeight}
+          heading={
+            <ReceiptHeading
+              receipt={receipt}
+              onAssignCustomer={() => setIsCustomerDialogOpen(true)}
+              isPaidByCard={paymentInProgress && isPaymentByCard}
+              onClose={isPending || paymentInProgress ? () => props.onDismiss?.() : undefined}
+            />
+          }
+          emptyText={t("receipt.emptyLines", "Tap products to add lines.")}
+          summary={!intrinsicHeight && summary}
+        />
+        <ReceiptFoot documentScroll={intrinsicHeight} summary={summary}>
+          {footer}
+        </ReceiptFoot>
+        <CashCheckoutDialog
+          visible={isCashCheckoutOpen && !isPending}
+          total={receiptTotal(receipt)}
+          onStateChange={props.onCashCheckoutChange}
+          onDismiss={() => setIsCashCheckoutOpen(false)}
+          onComplete={(amountGiven) => {
+            setIsCashCheckoutOpen(false);
+            props.onCheckoutCash?.(amountGiven);
+          }}
+        />
+        <ReceiptLineEditDialog
+          visible={selectedLine !== null}
+          line={selectedLine}
+          lines={receipt.lines}
+          onDismiss={() => setSelectedLineId(null)}
+          onChange={props.onUpdateLine}
+          onDelete={(lineId, opening) => {
+            props.onDeleteLine(lineId, opening);
+            setSelectedLineId(null);
+          }}
+        />
+        <AssignCustomerDialog
+          visible={isCustomerDialogOpen && !isPending}
+          assignedNumber={receipt.customerNumber}
+          onAssign={(number) => changeCustomer(() => setReceiptCustomer(receipt.id, number))}
+          onDrop={() => changeCustomer(() => dropReceiptCustomer(receipt.id))}
+          onDeliverOnInvoice={() => {
+            setIsCustomerDialogOpen(false);
+            props.onCheckoutInvoice?.();
+          }}
+          onDismiss={() => setIsCustomerDialogOpen(false)}
+        />
+      </View>
+    </CurrencyContext>
   );
 }
 

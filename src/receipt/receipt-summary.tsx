@@ -1,6 +1,7 @@
 import { type ReactNode, use } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
-import { formatMoney, formatNumber } from "../i18n";
+import { formatNumber } from "../i18n";
+import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { PressArea } from "../pos/tiles/press-area";
 import { cashMovementOf } from "../sales/cash-movement-lines";
@@ -84,6 +85,7 @@ export interface ReceiptSummaryProps {
 export function ReceiptSummary({ receipt, onSmoothTotal }: ReceiptSummaryProps) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
+  const formatMoney = useFormatMoney();
   const { lines } = receipt;
   const total = roundToCents(receiptTotal(receipt));
   const saved = receiptRebateSaved(lines);

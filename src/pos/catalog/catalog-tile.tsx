@@ -2,6 +2,7 @@ import { memo, type ReactNode, use } from "react";
 import { StyleSheet } from "react-native";
 import placeholderUrl from "../../assets/product-placeholder.svg";
 import { formatMoney, t } from "../../i18n";
+import { CurrencyContext } from "../../i18n/currency-context";
 import { LocaleContext } from "../../i18n/providers";
 import type { CatalogItem, CatalogProductItem } from "../../sales/types";
 import { type AppTheme, Icon, useAppTheme } from "../../shell/widgets/kit";
@@ -26,15 +27,17 @@ export interface CatalogTileProps {
   onTilePress: (item: CatalogTileItem) => void;
 }
 
-/** Drawn again only for another item, size, theme or language. */
+/** Drawn again only for another item, size, theme, language or currency. */
 export const CatalogTile = memo(function CatalogTile(props: CatalogTileProps) {
   use(LocaleContext);
   const theme = useAppTheme();
-  return props.size > 0 ? <CatalogTileButton {...props} theme={theme} /> : null;
+  const currency = use(CurrencyContext);
+  return props.size > 0 ? <CatalogTileButton {...props} theme={theme} currency={currency} /> : null;
 });
 
 interface ButtonProps extends CatalogTileProps, PressableTileProps {
   theme: AppTheme;
+  currency: string;
 }
 
 interface ButtonState extends PressableTileState {
@@ -104,8 +107,8 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
   }
 
   private renderProduct(item: CatalogProductItem): ReactNode {
-    const { size, theme } = this.props;
-    const price = getPriceText(item);
+    const { size, theme, currency } = this.props;
+    const price = getPriceText(item, currency);
     return (
       <>
         {this.renderPicture(item, placeholderUrl)}
@@ -135,10 +138,10 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
   }
 }
 
-function getPriceText({ price, variantCount, variantMinPrice, variantMaxPrice }: CatalogProductItem): string {
-  if (variantCount <= 0) return formatMoney(price);
-  const [min, max] = [variantMinPrice ?? 0, variantMaxPrice ?? 0];
-  return min === max ? formatMoney(min) : `${formatMoney(min)} - ${formatMoney(max)}`;
+function getPriceText(item: CatalogProductItem, currency: string): string {
+  const { price, variantCount, variantMinPrice, variantMaxPrice } = item;
+  const prices = variantCount <= 0 ? [price] : [variantMinPrice ?? 0, variantMaxPrice ?? 0];
+  return [...new Set(prices)].map((amount) => formatMoney(amount, { currency })).join(" - ");
 }
 
 function Sign({ text, tileSize, fontSize }: { text: string; tileSize: number; fontSize: number }) {

@@ -122,7 +122,7 @@ export const receipt = {
   articleStock: "Bestand",
   customItemHint: "Freier Artikel — wird nicht im Artikelkatalog gespeichert.",
   productDbHint: "Der Artikel im Katalog bleibt unverändert.",
-  price: "Preis (€)",
+  price: "Preis ({{currency}})",
   quantity: "Menge",
   rebate: "Rabatt",
   less: "Weniger",

@@ -121,7 +121,7 @@ export const receipt = {
   articleStock: "Stock",
   customItemHint: "Custom item — not saved to the product catalog.",
   productDbHint: "The product in the catalog stays unchanged.",
-  price: "Price (€)",
+  price: "Price ({{currency}})",
   quantity: "Quantity",
   rebate: "Rebate",
   less: "Less",
