@@ -1,9 +1,8 @@
 import { connect } from "node:net";
-import { encode } from "fast-png";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ReceiptPrinterPeer, startReceiptPrinter } from "../../peers/receipt-printer";
 import { setDeployment } from "../../src/platform/deployment";
-import { makePicture } from "../../src/testing/pictures";
+import { makePicture, makeRightEdge } from "../../src/testing/pictures";
 import { createEpsonPrinterModule } from "./epson-printer";
 
 const TARGET = "TCP:127.0.0.1[local_printer]";
@@ -86,17 +85,19 @@ test("While another till prints, a job waits and the printer isn't lost; its cha
   watch.abort();
 });
 
-test("A printer with coarser dots gets the whole width", async () => {
-  const coarse = await startReceiptPrinter({ name: "TM-T88V" });
-  setDeployment({ printerRawPort: coarse.rawPort });
-  await printer.connect(TARGET, "", 5000);
-  const data = new Uint8Array(576 * 9).map((_, dot) => (dot % 576 >= 560 ? 0 : 255));
-  const png = Buffer.from(encode({ width: 576, height: 9, data, channels: 1 })).toString("base64");
-  await printer.printPngBase64WithOptions(png, true, "", "");
-  const { rows } = coarse.unit.printouts[0]!;
+test.each<[string, string, number | null, [rowCount: number, edge: string]]>([
   // Centred on the simulated paper, which is 64 dots wider.
-  expect([rows.length, rows[0]!.toString("hex").slice(-16)]).toEqual([8, "00003fff00000000"]);
-  await coarse.close();
+  ["one with coarser dots gets the whole width", "TM-T88V", 0, [8, "00003fff00000000"]],
+  ["one that is slow to tell its names, too", "TM-T88V", 1_200, [8, "00003fff00000000"]],
+  ["one that keeps its names to itself prints all the same", "TM-T88V", null, [9, "000000000000ffff"]],
+])("The printer at an address is exchanged: %s", async (_case, name, namingMs, paper) => {
+  await printer.connect(TARGET, "", 5000);
+  await peer.close();
+  peer = await startReceiptPrinter({ name, rawPort: peer.rawPort });
+  peer.unit.change({ namingMs });
+  await printer.printPngBase64WithOptions(makeRightEdge(9), true, "", "");
+  const { rows } = peer.unit.printouts[0]!;
+  expect([rows.length, rows[0]!.toString("hex").slice(-16)]).toEqual(paper);
 });
 
 test.each([

@@ -1,9 +1,10 @@
 import { getDeployment } from "../../src/platform/deployment";
 import type { EpsonBlePrinterModule, EpsonBlePrinterStatus, EpsonUsbDevice } from "../../src/platform/epson-printer";
+import { fitDots, getDotsPerLine } from "../../src/printing/escpos/fit-dots";
 import { DRAWER_PULSE, FEED_AND_CUT, toDots } from "../../src/printing/escpos/raster";
 import { decodePngDataUrlToCanvas } from "../../src/printing/render/png-canvas";
 import { usedPrinterHosts } from "../printers/device-list";
-import { buildPictureJob, fitDots, getDotsPerLine } from "../printers/escpos-job";
+import { buildPictureJob } from "../printers/escpos-job";
 import { type PrinterAddress, PrinterError } from "../printers/line";
 import { ReceiptPrinter } from "../printers/receipt-printer";
 import { hasUsbPrinters, listUsbPrinters, type UsbPrinter } from "../printers/usb-devices";

@@ -8,7 +8,8 @@ type AnswerOf<Name extends Kind> = Extract<EscPosAnswer, { kind: Name }>;
 const QUESTION_BEHIND = [0x1d, 0x72, 1];
 const ASK_STATUS = Uint8Array.of(0x10, 0x04, 1);
 const NUDGE_INTERVAL_MS = 3_000;
-const NAME_TIMEOUT_MS = 1_000;
+const MAKER = 66;
+const MODEL = 67;
 const CLOSING_LIMIT_MS = 2_000;
 /** So long may the rest of an interrupted job take once the printer goes on. */
 const REST_LIMIT_MS = 30_000;
@@ -96,13 +97,17 @@ export class EscPosSession {
     return word;
   }
 
-  /** 66: the maker, 67: the model. Empty when the printer keeps it to itself. */
-  async readName(which: number): Promise<string> {
-    const deadline = Math.min(this.deadline, Date.now() + NAME_TIMEOUT_MS);
-    return this.ask([0x1d, 0x49, which], "text", deadline).then(
-      ({ text }) => text,
-      () => "",
-    );
+  /** Empty when the printer keeps them to itself. */
+  async readNames(limitMs: number): Promise<{ maker: string; model: string }> {
+    const deadline = Math.min(this.deadline, Date.now() + limitMs);
+    const names = { maker: "", model: "" };
+    try {
+      names.maker = (await this.ask([0x1d, 0x49, MAKER], "text", deadline)).text;
+      names.model = (await this.ask([0x1d, 0x49, MODEL], "text", deadline)).text;
+    } catch {
+      // Answers don't say what they answer: after a question without one, the next is not asked.
+    }
+    return names;
   }
 
   /** Settles when the printer has carried out everything sent before. */

@@ -11,14 +11,16 @@ const STATUS_INTERVAL_MS = 3_000;
 const STATUS_TIMEOUT_MS = 2_000;
 /** Another till's long receipt takes less. */
 const BUSY_LIMIT_MS = 60_000;
-const MAKER = 66;
-const MODEL = 67;
+const NAMES_LIMIT_MS = 3_000;
+/** For a printer that didn't tell them at the last print: every receipt would wait. */
+const NAMES_LIMIT_OF_MUTE_MS = 300;
 
 /** A printer that answers ESC/POS. Its jobs and the looks at its status take turns. */
 export class ReceiptPrinter {
   onStatus: ((status: EpsonBlePrinterStatus) => void) | undefined;
   model = "";
   private maker = "";
+  private isMute = false;
   private word = 0;
   private turn: Promise<void> = Promise.resolve();
   private waitingCount = 0;
@@ -30,6 +32,9 @@ export class ReceiptPrinter {
   constructor(private readonly address: PrinterAddress) {}
 
   async connect(timeoutMs: number): Promise<EpsonBlePrinterStatus> {
+    this.maker = "";
+    this.model = "";
+    this.isMute = false;
     await this.ask(timeoutMs);
     // Another printer may have been chosen meanwhile.
     if (this.onStatus) this.watch();
@@ -46,6 +51,10 @@ export class ReceiptPrinter {
     return this.use(JOB_TIMEOUT_MS, async (session) => {
       assertReady(this.word);
       await session.settle(PREPARATION);
+      // Each time: another printer may have got the address.
+      await this.readNames(session, this.isMute ? NAMES_LIMIT_OF_MUTE_MS : NAMES_LIMIT_MS);
+      this.isMute = !this.maker;
+      assertReady(this.word);
       await session.print(makeJob(), this.maker === "EPSON");
     });
   }
@@ -68,9 +77,19 @@ export class ReceiptPrinter {
     if (!isDeepStrictEqual(readStatusWord(word), readStatusWord(known))) this.onStatus?.(this.describe());
   }
 
+  private async readNames(session: EscPosSession, limitMs: number): Promise<void> {
+    const { maker, model } = await session.readNames(limitMs);
+    this.maker = maker;
+    this.model = model;
+  }
+
   /** While the rest of a job holds the printer, it tells every change by itself. */
   private async ask(timeoutMs: number): Promise<void> {
-    if (!this.hasRest) await this.use(timeoutMs, async () => {});
+    if (this.hasRest) return;
+    await this.use(timeoutMs, async (session) => {
+      if (readStatusWord(this.word).online && !this.maker && !this.isMute)
+        await this.readNames(session, NAMES_LIMIT_MS);
+    });
   }
 
   /** Opens a connection when the printer is free, and looks how it is before anything else. */
@@ -82,10 +101,6 @@ export class ReceiptPrinter {
     try {
       session = await EscPosSession.open(this.address, deadline, (word) => this.learn(word));
       this.learn(await session.readStatus());
-      if (readStatusWord(this.word).online && !this.maker) {
-        this.maker = await session.readName(MAKER);
-        this.model = await session.readName(MODEL);
-      }
       await step(session);
     } catch (error) {
       this.hasRest = session?.hasRest() ?? false;

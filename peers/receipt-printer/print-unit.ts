@@ -17,6 +17,8 @@ export interface PrinterCondition {
   isSilent: boolean;
   /** How long each receipt takes. */
   printMs: number;
+  /** How long it takes to tell its maker or model; null: it never does. */
+  namingMs: number | null;
 }
 
 /** One piece of paper, from cut to cut. */
@@ -48,6 +50,7 @@ export class PrintUnit {
     isDrawerOpen: false,
     isSilent: false,
     printMs: 0,
+    namingMs: 0,
   };
   /** Whether every change of the status is told unasked. */
   isTellingStatus = true;
@@ -57,7 +60,7 @@ export class PrintUnit {
   private stored: { bytesPerRow: number; data: Buffer } | undefined;
   private drawerTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly name = TEXTS[67]!) {}
+  constructor(readonly name = TEXTS[67]!) {}
 
   change(changes: Partial<PrinterCondition>): void {
     this.condition = { ...this.condition, ...changes };

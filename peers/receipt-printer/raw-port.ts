@@ -30,6 +30,10 @@ export async function openRawPort(unit: PrintUnit, port = 0): Promise<RawPort> {
         if (!command) break;
         buffer = buffer.subarray(command.bytes.length);
         if (command.name === "1d2848") await sleep(unit.condition.printMs);
+        if (command.name === "1d49") {
+          if (unit.condition.namingMs === null) continue;
+          await sleep(unit.condition.namingMs);
+        }
         send(unit.execute(command));
       }
     } catch (error) {

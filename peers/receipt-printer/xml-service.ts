@@ -99,7 +99,7 @@ export function createXmlService(unit: PrintUnit, switches: XmlServiceSwitches):
     const [path] = request.path.split("?");
     if (request.path === DEVICE_LIST_PATH && request.method === "GET") {
       response.removeHeader("Access-Control-Allow-Origin");
-      const printer = { deviceId: "local_printer", deviceType: "type_printer", modelName: "TM-m30III" };
+      const printer = { deviceId: "local_printer", deviceType: "type_printer", modelName: unit.name };
       return {
         json: [
           { deviceId: "local_display", deviceType: "type_display" },

@@ -2,6 +2,13 @@ import { encode } from "fast-png";
 
 const ROW_BYTES = 72;
 
+/** White, but for sixteen columns at the right edge of the paper. */
+export function makeRightEdge(rowCount: number): string {
+  const width = ROW_BYTES * 8;
+  const data = new Uint8Array(width * rowCount).map((_, dot) => (dot % width >= width - 16 ? 0 : 255));
+  return Buffer.from(encode({ width, height: rowCount, data, channels: 1 })).toString("base64");
+}
+
 /**
  * A picture as wide as the paper, and its dots. They hold, as pictures may, the commands to open the drawer, to ask for
  * the status and to throw data away.

@@ -4,7 +4,7 @@ import { type ReceiptPrinterPeer, startReceiptPrinter } from "../../../peers/rec
 import { setDeployment } from "../../platform/deployment";
 import { getPlatform, installPlatform } from "../../platform/platform";
 import { savePrinterSettings } from "../../storage/settings/printer";
-import { makePicture } from "../../testing/pictures";
+import { makePicture, makeRightEdge } from "../../testing/pictures";
 import { PrinterEngine } from "./engine";
 import type { EposDevice, EposPrinter } from "./epos-sdk";
 
@@ -136,6 +136,18 @@ describe.each(["device host", "web service"])("a real printer behind the %s", (p
     await vi.waitUntil(() => engine.getStatus().drawerOpen, 5000);
     expect(peer.errors).toEqual([]);
   });
+});
+
+test("over the web service, too, a printer with coarser dots gets the whole width", async () => {
+  const peer = await startReceiptPrinter({ name: "TM-T88VI" });
+  setDeployment({ printerHttpPort: peer.webPort, printerHttpsPort: peer.securePort });
+  useNetworkPrinter("127.0.0.1");
+  await engine.start();
+  await vi.waitUntil(() => engine.getStatus().productName === "TM-T88VI");
+  await engine.printBitmap(makeRightEdge(9));
+  const { rows } = peer.unit.printouts[0]!;
+  expect([rows.length, rows[0]!.toString("hex").slice(120)]).toEqual([8, "00003fff0000000000000000"]);
+  await peer.close();
 });
 
 test("Without an address there is nothing to connect to, and a print says so", async () => {

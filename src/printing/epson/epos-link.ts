@@ -2,6 +2,7 @@ import { errorMessage } from "../../platform/values";
 import type { PrinterState } from "../../storage/app-state";
 import type { PrinterSettings } from "../../storage/settings/printer";
 import { explainFailureCode } from "../device-failure";
+import { fitPicture, getDotsPerLine } from "../escpos/fit-dots";
 import { buildEpsonPrintConfigCommandString } from "../escpos/tuning";
 import { dataUrlToCanvas } from "../render/png-canvas";
 import { ASB_STATUS, readStatusWord } from "./asb-status";
@@ -35,6 +36,7 @@ export function createEposLink(settings: PrinterSettings, report: ReportStatus):
   let device: EposDevice | undefined;
   let printer: EposPrinter | undefined;
   let isClosed = false;
+  let model = "";
 
   /** Also ends what the page's script still tries by itself, so that no late answer reaches a later job. */
   function close(): void {
@@ -59,7 +61,9 @@ export function createEposLink(settings: PrinterSettings, report: ReportStatus):
 
   async function identify(): Promise<void> {
     const identity = await fetchDeviceInfo(ip);
-    if (identity) report(identity);
+    if (!identity) return;
+    model = identity.productName ?? "";
+    report(identity);
   }
 
   function fail(lastError: string, settle: () => void): void {
@@ -167,7 +171,7 @@ export function createEposLink(settings: PrinterSettings, report: ReportStatus):
       await identify();
     },
     async print(dataUrl, { cut = true, mode = "mono", printSpeed, printDensity }) {
-      const canvas = await dataUrlToCanvas(dataUrl);
+      const canvas = fitPicture(await dataUrlToCanvas(dataUrl), getDotsPerLine(model));
       const tuning = buildEpsonPrintConfigCommandString({ printSpeed, printDensity });
       const send = (target: EposPrinter) => {
         target.addCommand?.(tuning);

@@ -2,7 +2,7 @@ import type { PixelSource } from "../render/png-canvas";
 
 export const SHOWROOM_ESCPOS_MAX_HEIGHT = 2800;
 
-const WHITE = 0xffffffff;
+export const WHITE = 0xffffffff;
 const WHITE_FROM_LUMINANCE = 160;
 const RESET = [0x1b, 0x40];
 export const CENTRE = Uint8Array.of(0x1b, 0x61, 1);
