@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { connect } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ReceiptPrinterPeer, startReceiptPrinter } from "../../peers/receipt-printer";
 import { setDeployment } from "../../src/platform/deployment";
@@ -98,6 +100,20 @@ test.each<[string, string, number | null, [rowCount: number, edge: string]]>([
   await printer.printPngBase64WithOptions(makeRightEdge(9), true, "", "");
   const { rows } = peer.unit.printouts[0]!;
   expect([rows.length, rows[0]!.toString("hex").slice(-16)]).toEqual(paper);
+});
+
+test("A printer that waits for the rest of a broken picture has to be switched off and on", async () => {
+  const broken = connect(peer.rawPort, "127.0.0.1");
+  broken.end(Buffer.from("1d763000480000080000", "hex"));
+  await once(broken, "close");
+  await printer.connect(TARGET, "", 5000);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  const printing = printer.printPngBase64WithOptions(makePicture(10).dataUrl, true, "", "");
+  printing.catch(() => {});
+  await sleep(200);
+  vi.advanceTimersByTime(15_000);
+  vi.useRealTimers();
+  await expect(printing).rejects.toMatchObject({ code: "PRINTER_STUCK" });
 });
 
 test.each([

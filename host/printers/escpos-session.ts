@@ -8,6 +8,8 @@ type AnswerOf<Name extends Kind> = Extract<EscPosAnswer, { kind: Name }>;
 const QUESTION_BEHIND = [0x1d, 0x72, 1];
 const ASK_STATUS = Uint8Array.of(0x10, 0x04, 1);
 const NUDGE_INTERVAL_MS = 3_000;
+/** Other tills may have sent a long receipt and left. */
+const SETTLING_LIMIT_MS = 15_000;
 const MAKER = 66;
 const MODEL = 67;
 const CLOSING_LIMIT_MS = 2_000;
@@ -113,7 +115,13 @@ export class EscPosSession {
   /** Settles when the printer has carried out everything sent before. */
   async settle(orders: Uint8Array): Promise<void> {
     this.line.write(orders);
-    await this.ask(QUESTION_BEHIND, "processed", this.deadline);
+    const deadline = Math.min(this.deadline, Date.now() + SETTLING_LIMIT_MS);
+    await this.ask(QUESTION_BEHIND, "processed", deadline).catch(async (error: PrinterError) => {
+      if (error.code !== "PRINTER_SILENT") throw error;
+      assertReady(await this.readStatus());
+      // It hears, but takes orders for the dots of a picture whose connection broke.
+      throw new PrinterError("PRINTER_STUCK", "The printer waits for the rest of a broken print");
+    });
   }
 
   /** Sends a job and waits until it is on paper. One that is interrupted goes on by itself later: never send it again. */

@@ -122,6 +122,8 @@ export const printer = {
     PRINTER_UNREACHABLE: "Der Drucker ist nicht erreichbar. Ist er eingeschaltet und im Netz?",
     PRINTER_LOST: "Die Verbindung zum Drucker ist abgebrochen.",
     PRINTER_SILENT: "Der Drucker antwortet nicht.",
+    PRINTER_STUCK:
+      "Der Drucker wartet noch auf den Rest eines abgebrochenen Drucks. Bitte aus- und wieder einschalten, dann noch einmal drucken.",
     PRINTER_BUSY: "Der Drucker ist beschäftigt. Es wurde nichts gedruckt.",
     PRINTER_OFFLINE: "Der Drucker ist offline.",
     PRINT_UNCONFIRMED: "Der Drucker hat den Druck nicht bestätigt. Bitte nachsehen, bevor Sie erneut drucken.",
