@@ -1,8 +1,11 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DeviceSession } from "./epson-device-session";
 
 const FILE_NAME = "epson-tse-sessions.json";
+
+interface OpenSession {
+  close(): Promise<void>;
+}
 
 /**
  * A printer keeps its TSE for a till whose connection broke off, until that session is ended by its number or about a
@@ -11,7 +14,7 @@ const FILE_NAME = "epson-tse-sessions.json";
 export class TseSessions {
   private file = "";
   private ids: Record<string, string> = {};
-  private readonly open = new Map<string, DeviceSession>();
+  private readonly open = new Map<string, OpenSession>();
 
   keepIn(folder: string): void {
     this.file = join(folder, FILE_NAME);
@@ -32,7 +35,7 @@ export class TseSessions {
     this.save();
   }
 
-  hold(printer: string, session: DeviceSession): void {
+  hold(printer: string, session: OpenSession): void {
     this.open.set(printer, session);
   }
 

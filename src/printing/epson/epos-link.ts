@@ -7,7 +7,8 @@ import { buildEpsonPrintConfigCommandString } from "../escpos/tuning";
 import { dataUrlToCanvas } from "../render/png-canvas";
 import { ASB_STATUS, readStatusWord } from "./asb-status";
 import { fetchDeviceInfo } from "./device-info";
-import { createEposDevice, type EposDevice, type EposPrinter, type EposResult } from "./epos-sdk";
+import type { EposDevice, EposPrinter, EposResult } from "./epos-sdk";
+import { createEposDevice } from "./epos-service-device";
 import { type CommandOptions, LOST, type PrinterCommand, type PrinterLink, type ReportStatus } from "./printer-link";
 
 export const PRINTER_POLL_MS = 3000;

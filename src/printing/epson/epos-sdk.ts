@@ -1,6 +1,4 @@
-import { isRecord } from "../../platform/values";
 import type { PixelSource } from "../render/png-canvas";
-import { EposServiceDevice } from "./epos-service-device";
 
 /** What the till uses of the printer maker's script for browsers, and what its own stand-in offers. */
 export interface EposDevice {
@@ -72,14 +70,4 @@ export interface EposPrinter {
   /** Adds the image, and a cut if wanted, and sends the document. */
   print(image: PixelSource, cut: boolean, mode: string): void;
   send(): void;
-}
-
-type EposDeviceClass = new () => EposDevice;
-
-/** An installation may add the maker's script to the page; without it, the printer's web service does the same. */
-export function createEposDevice(): EposDevice {
-  const root = globalThis as { epson?: unknown; ePOSDevice?: unknown };
-  const found = (isRecord(root.epson) && root.epson.ePOSDevice) || root.ePOSDevice;
-  const Device = (typeof found === "function" ? found : EposServiceDevice) as EposDeviceClass;
-  return new Device();
 }

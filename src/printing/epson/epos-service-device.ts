@@ -1,4 +1,5 @@
 import { getDeployment } from "../../platform/deployment";
+import { isRecord } from "../../platform/values";
 import { bytesToBase64 } from "../../storage/bytes";
 import { toDots } from "../escpos/raster";
 import type { PixelSource } from "../render/png-canvas";
@@ -234,4 +235,14 @@ class ServicePrinter implements EposPrinter {
       if (former === undefined || event !== findEvent(former)) (handlers[event] as (() => void) | undefined)?.();
     }
   }
+}
+
+type EposDeviceClass = new () => EposDevice;
+
+/** An installation may add the maker's script to the page; without it, the printer's web service does the same. */
+export function createEposDevice(): EposDevice {
+  const root = globalThis as { epson?: unknown; ePOSDevice?: unknown };
+  const found = (isRecord(root.epson) && root.epson.ePOSDevice) || root.ePOSDevice;
+  const Device = (typeof found === "function" ? found : EposServiceDevice) as EposDeviceClass;
+  return new Device();
 }
