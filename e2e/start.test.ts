@@ -41,6 +41,15 @@ test("a start that fails shows its cause and a retry", async () => {
   await page.getByTestId("pos-settings").waitFor();
 });
 
+test("from the page's console, developers switch the log of all statements on", async () => {
+  const { page } = await start({});
+  await page.getByTestId("pos-settings").waitFor();
+  const logged = page.waitForEvent("console", (message) => message.text().startsWith("[sql] "));
+  await page.evaluate("setSqlLogEnabled(true)");
+  await page.getByTestId("pos-settings").click();
+  await logged;
+});
+
 test("a page whose host ended says so", async () => {
   const { page, host } = await start({});
   host!.kill("SIGKILL");

@@ -11,10 +11,11 @@ const SECRET_JSON_MEMBERS = new RegExp(
 
 let isEnabled = false;
 
-/** For developers, from the console; no screen calls it. */
+/** For developers, from the page's console; no screen calls it. */
 export function setSqlLogEnabled(flag: unknown): void {
   isEnabled = Boolean(flag);
 }
+Object.assign(globalThis, { setSqlLogEnabled });
 
 /** Times every statement of the connection. Wrapping it again changes nothing. */
 export function wrapDatabaseForSqlLogging(connection: DatabaseConnection): DatabaseConnection {
