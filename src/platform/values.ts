@@ -11,10 +11,11 @@ export function toText(value: unknown): string {
   return value === undefined || value === null ? "" : String(value);
 }
 
+/** For values whose absence means something else than 0; a blank text is one. */
 export function toNumberOrNull(value: unknown): number | null {
-  if (value === undefined || value === null || value === "") return null;
-  const number = Number(value);
-  return Number.isFinite(number) ? number : null;
+  const text = toText(value).trim();
+  const number = Number(text);
+  return text !== "" && Number.isFinite(number) ? number : null;
 }
 
 /**

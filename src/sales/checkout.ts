@@ -1,5 +1,6 @@
 import { describeFailure } from "../i18n/failure-text";
 import { t } from "../i18n/index";
+import { toNumberOrNull } from "../platform/values";
 import { holdDatabase, isDatabaseBeingExchanged } from "../storage/database-replaced";
 import { isCashMovementReceipt } from "./cash-movement-lines";
 import type { CheckoutScreen } from "./checkout-state";
@@ -12,7 +13,6 @@ import {
   receiptTotal,
   roundToCents,
   toCents,
-  toNumberOrNull,
 } from "./money";
 import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle";
 import { getReceipt } from "./receipt-queries";

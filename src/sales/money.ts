@@ -19,13 +19,6 @@ export function toFiniteNumber(value: unknown): number {
   return Number.isFinite(number) ? number : 0;
 }
 
-/** For values whose absence means something else than 0. */
-export function toNumberOrNull(value: unknown): number | null {
-  const text = String(value ?? "").trim();
-  const number = Number(text);
-  return text !== "" && Number.isFinite(number) ? number : null;
-}
-
 /** The one way from an amount to whole cents: whoever compares, stores, signs or pays out money goes through here. */
 export function toCents(amount: unknown): number {
   return Math.round(roundDecimals(toFiniteNumber(amount), 2) * 100) + 0;

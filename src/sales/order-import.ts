@@ -1,7 +1,7 @@
-import { trimmedText } from "../platform/values";
+import { toNumberOrNull, trimmedText } from "../platform/values";
 import { runInTransaction } from "../storage/database";
 import { nextLineTime } from "./line-time";
-import { normalizeTaxRatePct, receiptTotal, toNumberOrNull } from "./money";
+import { normalizeTaxRatePct, receiptTotal } from "./money";
 import { createOpenReceipt, setReceiptCustomer, updateOpenReceiptContent } from "./receipt-lifecycle";
 import { startTseInBackground } from "./services";
 import type { Receipt, ReceiptLine, SyncOrder, SyncOrderItem } from "./types";
