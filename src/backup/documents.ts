@@ -1,6 +1,7 @@
 import type { SumUpTransaction } from "../payments/transaction-store";
 import { cashMovementOf } from "../sales/cash-movement-lines";
 import { toNumber } from "../sales/money";
+import { hasStatus, readPaymentMethod } from "../sales/receipt-state";
 import type { Receipt, ReceiptLine, Reconciliation, ReconciliationReport } from "../sales/types";
 import type { BaseInfoSettings } from "../storage/settings/base-info";
 import type { TseSettings } from "../storage/settings/tse";
@@ -49,11 +50,11 @@ function withoutPictures(receipt: Receipt): Receipt {
 }
 
 export function classifyReceiptBackupType(receipt: Receipt): ReceiptBackupType {
-  if (["cancelled", "canceled"].includes(receipt.status?.toLowerCase())) return "storno";
+  if (hasStatus(receipt, "cancelled", "canceled")) return "storno";
   const movement = cashMovementOf(receipt);
   if (movement) return movement;
   if (receipt.returnOf?.trim()) return "retoure";
-  if (["invoice", "rechnung"].includes(receipt.paymentMethod?.toLowerCase() ?? "")) return "invoice";
+  if (readPaymentMethod(receipt.paymentMethod) === "invoice") return "invoice";
   return toNumber(receipt.total) < 0 ? "retoure" : "receipt";
 }
 

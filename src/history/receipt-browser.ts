@@ -2,6 +2,7 @@ import { getSumUpTransactionForReceipt, recheckPendingReceipt, type SumUpTransac
 import { printWithMessages } from "../printing/print-with-messages";
 import { printReceipt } from "../printing/service";
 import { getReceipt } from "../sales/receipt-queries";
+import { hasStatus } from "../sales/receipt-state";
 import { attachReturnMeta } from "../sales/returns";
 import type { Receipt, ReceiptReturnMeta } from "../sales/types";
 import { holdDatabase } from "../storage/database-replaced";
@@ -30,8 +31,6 @@ interface BrowserState {
 
 type Tell = (text: string) => void;
 type ReceiptListener = (receipt: Receipt) => void;
-
-const hasStatus = (receipt: Receipt | null, status: string) => receipt?.status.toLowerCase() === status;
 
 export const isPaid = (receipt: Receipt | null): boolean => hasStatus(receipt, "paid");
 export const isPending = (receipt: Receipt | null): boolean => hasStatus(receipt, "pending");

@@ -11,6 +11,7 @@ import { ReceiptFoot } from "../receipt/receipt-foot";
 import { ReceiptFooterActions } from "../receipt/receipt-footer-actions";
 import { ReceiptLines } from "../receipt/receipt-lines";
 import { ReceiptSummary } from "../receipt/receipt-summary";
+import { readPaymentMethod } from "../sales/receipt-state";
 import type { Receipt, ReceiptReturnMeta } from "../sales/types";
 import { Text, useAppTheme } from "../shell/widgets/kit";
 import { isPaidMissingTseFinish, isReceiptTseNotOpenError } from "../tse/receipt-signing";
@@ -119,7 +120,7 @@ function Payment({ receipt, payment }: { receipt: Receipt; payment: SumUpTransac
   const { t } = use(LocaleContext);
   const { cashGiven, cashChange, currency } = receipt;
   const money = (amount: number) => formatMoney(amount, { currency });
-  if (receipt.paymentMethod?.toLowerCase() === "cash") {
+  if (readPaymentMethod(receipt.paymentMethod) === "cash") {
     if (cashGiven === null && cashChange === null) return null;
     return (
       <View style={styles.payment}>

@@ -5,6 +5,7 @@ import { errorMessage } from "../platform/values";
 import type { BindPanelAction } from "../pos/tiles/panel-actions";
 import type { ReceiptRenderResult } from "../printing/receipt-render";
 import { getReceipt } from "../sales/receipt-queries";
+import { hasStatus } from "../sales/receipt-state";
 import type { Receipt, ReceiptListRow } from "../sales/types";
 import { useStateHolder } from "../shell/widgets/use-state-holder";
 import { onReceiptTseDataChange } from "../tse/receipt-data-change";
@@ -89,7 +90,7 @@ export function ReceiptListPanel(props: ReceiptListPanelProps) {
 
   const open = (entry: ReceiptListRow) => {
     const receipt = getReceipt(entry.id);
-    if (["parked", "open"].includes(entry.status.toLowerCase())) {
+    if (hasStatus(entry, "parked", "open")) {
       if (receipt) props.onOpenReceipt?.(receipt);
     } else if (receipt) browser.select(receipt);
   };

@@ -1,3 +1,4 @@
+import { readPaymentMethod } from "../sales/receipt-state";
 import type { Receipt, ReceiptListRow } from "../sales/types";
 import type { ThemeColors } from "../shell/widgets/kit";
 
@@ -11,18 +12,18 @@ const STATUS_KEYS: Record<string, string> = {
   open: "receipt.statusOpen",
 };
 
-const METHOD_KEYS: Record<string, string> = { cash: "receipt.paymentCash", card: "receipt.paymentCard" };
+const METHOD_KEYS = { cash: "receipt.paymentCash", card: "receipt.paymentCard" };
 
 /** "Bezahlt · Bar". Goods on invoice aren't paid yet, whatever the status says. */
 export function receiptStatusLabel(
   { status, paymentMethod }: Pick<Receipt, "status" | "paymentMethod">,
   t: Translate,
 ): string {
-  const method = (paymentMethod ?? "").toLowerCase();
-  if (method === "invoice" || method === "rechnung") return t("receipt.paymentInvoice");
+  const method = readPaymentMethod(paymentMethod);
+  if (method === "invoice") return t("receipt.paymentInvoice");
   const name = (status || "open").toLowerCase();
   const statusText = STATUS_KEYS[name] ? t(STATUS_KEYS[name]) : name.charAt(0).toUpperCase() + name.slice(1);
-  return METHOD_KEYS[method] ? `${statusText} · ${t(METHOD_KEYS[method])}` : statusText;
+  return method ? `${statusText} · ${t(METHOD_KEYS[method])}` : statusText;
 }
 
 /** In the device's own form, not in that of the till's language. */

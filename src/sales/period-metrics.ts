@@ -1,15 +1,10 @@
 import { cashMovementOf } from "./cash-movement-lines";
 import { divideGrossByTaxRate, fromCents, receiptTotal, roundToCents, taxRowOf, toCents } from "./money";
+import { hasStatus, readPaymentMethod } from "./receipt-state";
 import type { CashMovementKind, PaymentMethod, PeriodMetrics, Receipt, TaxRow } from "./types";
 
-function hasStatus(receipt: Receipt, status: string): boolean {
-  return receipt.status.toLowerCase() === status;
-}
-
 export function paymentOf(receipt: Receipt): PaymentMethod {
-  const method = (receipt.paymentMethod ?? "").toLowerCase();
-  if (method === "card") return "card";
-  return method === "invoice" || method === "rechnung" ? "invoice" : "cash";
+  return readPaymentMethod(receipt.paymentMethod) ?? "cash";
 }
 
 /** What was really paid: whole cents for each receipt, so that the sums equal the drawer and the card payments. */

@@ -2,9 +2,9 @@ import { t } from "../i18n/index";
 import { trimmedText } from "../platform/values";
 import { receiptLineUnitPrice, roundQty, toNumber } from "./money";
 import { getReceipt, listReturnsOfReceipt } from "./receipt-queries";
+import { hasStatus } from "./receipt-state";
 import type { Receipt, ReceiptLine } from "./types";
 
-const ACTIVE_STATUSES = new Set(["open", "parked", "pending", "paid"]);
 const PRICE_DUST = 1e-9;
 
 export class ReturnExceedsSoldError extends Error {
@@ -18,7 +18,7 @@ export function isReturnLine(line: ReceiptLine): boolean {
 
 /** Open and parked returns count too; a cancelled one gives its quantities back. */
 export function isActiveReturn(receipt: Receipt): boolean {
-  return ACTIVE_STATUSES.has(receipt.status.toLowerCase());
+  return hasStatus(receipt, "open", "parked", "pending", "paid");
 }
 
 export function sumReturnedQty(returns: readonly Receipt[]): Map<string, number> {

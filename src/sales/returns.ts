@@ -3,6 +3,7 @@ import { fillEmptyReceipt } from "./cash-movements";
 import { nextLineTime } from "./line-time";
 import { roundQty, toNumber } from "./money";
 import { listReturnsOfReceipt } from "./receipt-queries";
+import { hasStatus } from "./receipt-state";
 import { isActiveReturn, sumReturnedQty } from "./return-limits";
 import { settleLastReturn } from "./return-settlement";
 import type { Receipt, ReceiptLine, ReceiptReturnMeta, ReturnedLine } from "./types";
@@ -37,7 +38,7 @@ export function buildRemainingReturnLines(
   receipt: Receipt | null | undefined,
   returns?: readonly Receipt[],
 ): ReceiptLine[] {
-  if (!receipt || receipt.returnOf?.trim() || receipt.status.toLowerCase() !== "paid") return [];
+  if (!receipt || receipt.returnOf?.trim() || !hasStatus(receipt, "paid")) return [];
   if (isCashMovementReceipt(receipt)) return [];
   const now = nextLineTime();
   return withReturnedQty(receipt.lines, getReturnedQtyByLineId(receipt.id, returns)).flatMap((line) => {

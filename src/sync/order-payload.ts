@@ -1,16 +1,12 @@
 import { toRecord, toText, trimmedText } from "../platform/values";
 import { clampRebatePct, normalizeTaxRatePct, receiptLineTotal, receiptTotal, toFiniteNumber } from "../sales/money";
-import type { Receipt, ReceiptLine } from "../sales/types";
+import { readPaymentMethod } from "../sales/receipt-state";
+import type { PaymentMethod, Receipt, ReceiptLine } from "../sales/types";
 
 /** Receipts as the shop's server books them. All values are texts, and amounts have no sign: `isReturn` tells it. */
 
 const INVOICE = "Rechnung";
-/** Whatever else a receipt names was paid in cash. */
-const PAYMENT_METHOD_NAMES = new Map([
-  ["invoice", INVOICE],
-  ["rechnung", INVOICE],
-  ["card", "KARTE"],
-]);
+const PAYMENT_METHOD_NAMES: Record<PaymentMethod, string> = { cash: "BAR", card: "KARTE", invoice: INVOICE };
 const DEFAULT_SHIPPING_NAME = "Selbstabholung";
 
 export interface SyncOrderItem {
@@ -115,7 +111,7 @@ export function buildOrderPayload(receipt: Receipt, options: OrderPayloadOptions
     orderNumber && orderNumber !== id && `Auftrag: ${orderNumber}`,
     trimmedText(receipt.note),
   ];
-  const paymentMethodName = PAYMENT_METHOD_NAMES.get(trimmedText(receipt.paymentMethod).toLowerCase()) ?? "BAR";
+  const paymentMethodName = PAYMENT_METHOD_NAMES[readPaymentMethod(trimmedText(receipt.paymentMethod)) ?? "cash"];
   const isInvoice = paymentMethodName === INVOICE;
   const amount = isInvoice ? "0" : moneyText(receipt.total);
   const toItem = (line: ReceiptLine) => {

@@ -1,5 +1,6 @@
 import { toText } from "../platform/values";
 import { divideGrossByTaxRate, fromCents, roundToCents } from "../sales/money";
+import { hasStatus, readPaymentMethod } from "../sales/receipt-state";
 import type { Receipt } from "../sales/types";
 import { bytesToBase64 } from "../storage/bytes";
 import { decodeStrictBase64 } from "./strict-base64";
@@ -40,8 +41,8 @@ export function buildReceiptProcessData(
   receipt: Pick<Receipt, "status" | "lines">,
   paymentClass: string = "cash",
 ): string {
-  if (receipt.status?.toLowerCase() === "cancelled") return buildCancelledReceiptProcessData();
-  if (["invoice", "rechnung"].includes(paymentClass.toLowerCase())) return buildInvoiceReceiptProcessData();
+  if (hasStatus(receipt, "cancelled")) return buildCancelledReceiptProcessData();
+  if (readPaymentMethod(paymentClass) === "invoice") return buildInvoiceReceiptProcessData();
   const slotCents = TAX_SLOT_RATES.map(() => 0);
   let paidCents = 0;
   for (const [rate, cents] of divideGrossByTaxRate(receipt.lines)) {

@@ -16,6 +16,7 @@ import {
   setReceiptTseError,
 } from "../sales/receipt-queries";
 import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
+import { hasStatus } from "../sales/receipt-state";
 import { getSalesServices } from "../sales/services";
 import type { Receipt, ReceiptTseContext } from "../sales/types";
 import { runInTransaction } from "../storage/database";
@@ -332,9 +333,7 @@ export function isReceiptTseNotOpenError(receipt: Pick<Receipt, "tseError"> | nu
   return receipt?.tseError?.toLowerCase() === RECEIPT_TSE_ERROR_NOT_OPEN;
 }
 
-function isCompleted({ status }: Pick<Receipt, "status">): boolean {
-  return ["paid", "cancelled"].includes(status.toLowerCase());
-}
+const isCompleted = (receipt: Pick<Receipt, "status">) => hasStatus(receipt, "paid", "cancelled");
 
 export function isPaidMissingTseFinish(receipt: Pick<Receipt, "status" | "tseFinish"> | null | undefined): boolean {
   return Boolean(receipt && isCompleted(receipt) && !receipt.tseFinish);

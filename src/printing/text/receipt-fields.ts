@@ -12,6 +12,7 @@ import {
   taxRowOf,
   toFiniteNumber,
 } from "../../sales/money";
+import { hasStatus, readPaymentMethod } from "../../sales/receipt-state";
 import type { Receipt, ReceiptLine } from "../../sales/types";
 import type { BaseInfoSettings } from "../../storage/settings/base-info";
 import type { PaymentClass } from "../../tse/process-data";
@@ -38,11 +39,9 @@ export interface ReceiptSource {
 
 /** A receipt may know of a card payment that failed before the customer paid cash. */
 export function resolveReceiptPaymentMethod(receipt: PrintedReceipt, payment?: object | null): PaymentClass {
-  const method = receipt.paymentMethod?.toLowerCase() ?? "";
-  if (method === "cash") return "cash";
-  if (["invoice", "rechnung"].includes(method)) return "invoice";
-  if (method === "card" || payment) return "card";
-  return receipt.status?.toLowerCase() === "paid" ? "cash" : "card";
+  const method = readPaymentMethod(receipt.paymentMethod);
+  if (method) return method;
+  return !payment && hasStatus(receipt, "paid") ? "cash" : "card";
 }
 
 /** The values of receipt templates, for paper and text alike. */
@@ -129,7 +128,7 @@ function describeLine(line: ReceiptLine, locale: string): string {
 function buildReturnNote(receipt: PrintedReceipt, locale: string): string {
   const centre = (note: string) => `<C>${note}<BR></C>`;
   const id = trimmedText(receipt.returnOf);
-  if (receipt.status?.toLowerCase() === "cancelled") return centre("STORNO");
+  if (hasStatus(receipt, "cancelled")) return centre("STORNO");
   if (id) return centre(tFor(locale, "receipt.returnOf", { id }));
   return receipt.hasReturns ? centre(tFor(locale, "receipt.hasReturns")) : "<BR>";
 }
@@ -141,7 +140,7 @@ const PAYMENT_LABELS: Record<PaymentClass, string> = {
 };
 
 function describePaymentMethod({ receipt, payment, locale }: ReceiptSource): string {
-  const isKnown = Boolean(receipt.paymentMethod || payment) || receipt.status?.toLowerCase() === "paid";
+  const isKnown = Boolean(receipt.paymentMethod || payment) || hasStatus(receipt, "paid");
   return isKnown ? tFor(locale, PAYMENT_LABELS[resolveReceiptPaymentMethod(receipt, payment)]) : "";
 }
 
