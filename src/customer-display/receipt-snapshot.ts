@@ -1,13 +1,12 @@
 import { toText, trimmedText } from "../platform/values";
 import {
   clampRebatePct,
-  receiptActiveTaxRates,
   receiptLineGrossTotal,
   receiptLineTotal,
   receiptLineUnitPrice,
   receiptRebatePct,
   receiptRebateSaved,
-  receiptTaxAmountForRate,
+  receiptTaxRows,
   receiptTotal,
   roundToCents,
   toNumber,
@@ -31,7 +30,7 @@ export function buildCustomerDisplayReceiptSnapshot(
     rebatePct: receiptRebatePct(lines),
     customerNumber: trimmedText(receipt.customerNumber) || null,
     externalOrderNumber: trimmedText(receipt.externalOrderNumber) || null,
-    taxes: receiptActiveTaxRates(lines).map((rate) => ({ rate, amount: receiptTaxAmountForRate(lines, rate) })),
+    taxes: receiptTaxRows(lines, true).map(({ rate, tax }) => ({ rate, amount: tax })),
     lines: lines.map(describeLine),
   };
 }

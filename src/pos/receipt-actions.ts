@@ -1,7 +1,7 @@
 import { t } from "../i18n";
 import { describeFailure } from "../i18n/failure-text";
 import type { LeftPaymentSettled } from "../payments/service";
-import type { ReceiptLineDraft } from "../receipt/line-draft";
+import { emptyReceiptLineDraft, type ReceiptLineDraft } from "../receipt/line-draft";
 import { startCashMovementReceipt } from "../sales/cash-movements";
 import {
   addCustomLineToReceipt,
@@ -111,7 +111,7 @@ export class ReceiptActions {
       const same = receipt.lines.find((line) => !line.productId && line.price == null && line.name === name);
       return same
         ? updateReceiptLine(receipt, same.id, { qty: same.qty + 1 })
-        : addCustomLineToReceipt(receipt, { name, price: null, qty: 1, rebatePct: 0, taxRate: 19 });
+        : addCustomLineToReceipt(receipt, { ...emptyReceiptLineDraft(), name });
     });
     if (isAdded) void playErrorSound();
   };

@@ -3,7 +3,7 @@ import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
 import { PressArea } from "../pos/tiles/press-area";
 import { tileSurface, unselectableText } from "../pos/tiles/tile-button";
-import { STANDARD_TAX_RATES_PCT } from "../sales/money";
+import { STANDARD_TAX_RATES_PCT } from "../sales/tax-rates";
 import { Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
 
 export interface ReceiptLineControlTileProps {

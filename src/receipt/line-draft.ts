@@ -1,4 +1,5 @@
 import { clampRebatePct, normalizeLineQty, normalizeTaxRatePct, toNumber } from "../sales/money";
+import { DEFAULT_TAX_RATE_PCT } from "../sales/tax-rates";
 import type { ReceiptLine } from "../sales/types";
 
 /** What the cashier edits of a receipt line. */
@@ -15,7 +16,7 @@ export interface ReceiptLineDraft {
 export type ReceiptLinePatch = Partial<ReceiptLineDraft>;
 
 export function emptyReceiptLineDraft(): ReceiptLineDraft {
-  return { name: "", price: null, qty: 1, rebatePct: 0, taxRate: 19 };
+  return { name: "", price: null, qty: 1, rebatePct: 0, taxRate: DEFAULT_TAX_RATE_PCT };
 }
 
 export function receiptLineDraftFromLine(line: ReceiptLine | null | undefined): ReceiptLineDraft {

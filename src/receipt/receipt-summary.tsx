@@ -5,14 +5,7 @@ import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { PressArea } from "../pos/tiles/press-area";
 import { cashMovementOf } from "../sales/cash-movement-lines";
-import {
-  receiptActiveTaxRates,
-  receiptRebatePct,
-  receiptRebateSaved,
-  receiptTaxAmountForRate,
-  receiptTotal,
-  roundToCents,
-} from "../sales/money";
+import { receiptRebatePct, receiptRebateSaved, receiptTaxRows, receiptTotal, roundToCents } from "../sales/money";
 import { hasSmoothTotalLine, smoothRoundUpDeltaCents } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
 import { IconButton, Text, useAppTheme } from "../shell/widgets/kit";
@@ -121,14 +114,11 @@ export function ReceiptSummary({ receipt, onSmoothTotal }: ReceiptSummaryProps) 
           </Text>
         )}
       </View>
-      {receiptActiveTaxRates(lines).map((rate) => {
-        const amount = receiptTaxAmountForRate(lines, rate);
-        return (
-          <Text key={rate} variant="bodySmall" style={{ color: amount < 0 ? colors.error : colors.onSurfaceVariant }}>
-            {t("receipt.vat", "VAT {{rate}}% {{amount}}", { rate, amount: formatMoney(amount) })}
-          </Text>
-        );
-      })}
+      {receiptTaxRows(lines, true).map(({ rate, tax }) => (
+        <Text key={rate} variant="bodySmall" style={{ color: tax < 0 ? colors.error : colors.onSurfaceVariant }}>
+          {t("receipt.vat", "VAT {{rate}}% {{amount}}", { rate, amount: formatMoney(tax) })}
+        </Text>
+      ))}
     </View>
   );
 }

@@ -1,8 +1,7 @@
 import { roundDecimals } from "../platform/values";
+import { STANDARD_TAX_RATES_PCT } from "./tax-rates";
 import type { ReceiptLine, TaxRow } from "./types";
 
-/** The tax rates that receipts report, in this order. */
-export const STANDARD_TAX_RATES_PCT = [0, 7, 19] as const;
 /** The least total that a card checkout accepts. */
 export const MIN_CHECKOUT_TOTAL = 1;
 
@@ -112,14 +111,19 @@ export function taxRowOf(ratePct: number, grossCents: number): TaxRow {
   return { rate: ratePct, net: fromCents(grossCents - taxCents), tax: fromCents(taxCents), gross };
 }
 
-/** The tax included in the receipt's gross at that rate, in whole cents. */
+/** Of one receipt, by ascending rate. Paper shows them all; screens leave out rates that no line can be given here. */
+export function receiptTaxRows(lines: Lines, isForScreen = false): TaxRow[] {
+  const rows = [...divideGrossByTaxRate(lines)].map(([rate, cents]) => taxRowOf(rate, cents));
+  return isForScreen ? rows.filter(({ rate }) => STANDARD_TAX_RATES_PCT.includes(rate)) : rows;
+}
+
+/** The tax included in the receipt's gross at that rate. */
 export function receiptTaxAmountForRate(lines: Lines, ratePct: number): number {
-  return taxRowOf(ratePct, divideGrossByTaxRate(lines).get(ratePct) ?? 0).tax;
+  return receiptTaxRows(lines).find(({ rate }) => rate === ratePct)?.tax ?? 0;
 }
 
 export function receiptActiveTaxRates(lines: Lines): number[] {
-  const used = divideGrossByTaxRate(lines);
-  return STANDARD_TAX_RATES_PCT.filter((rate) => used.has(rate));
+  return receiptTaxRows(lines, true).map(({ rate }) => rate);
 }
 
 export function firstUnpricedLineName(receipt: { lines?: Lines } | null | undefined): string | null {

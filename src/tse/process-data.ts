@@ -1,6 +1,7 @@
 import { toText } from "../platform/values";
 import { divideGrossByTaxRate, fromCents, roundToCents } from "../sales/money";
 import { hasStatus, readPaymentMethod } from "../sales/receipt-state";
+import { findTaxSlot, TAX_SLOT_RATES } from "../sales/tax-rates";
 import type { Receipt } from "../sales/types";
 import { bytesToBase64 } from "../storage/bytes";
 import { decodeStrictBase64 } from "./strict-base64";
@@ -8,18 +9,7 @@ import type { TseFinishResult, TseStartResult } from "./types";
 
 export type PaymentClass = "cash" | "card" | "invoice";
 
-/** The five tax slots of a receipt's processData, in the order in which the DSFinV-K wants them. */
-export const TAX_SLOT_RATES = [19, 7, 10.7, 5.5, 0] as const;
-/** Slot by whole percent; every other rate counts in the last slot. */
-const SLOT_BY_RATE = new Map([
-  [19, 0],
-  [7, 1],
-  [10, 2],
-  [11, 2],
-  [5, 3],
-  [6, 3],
-]);
-const LAST_SLOT = TAX_SLOT_RATES.length - 1;
+const NO_SALES = TAX_SLOT_RATES.map(() => 0);
 
 export function formatProcessAmount(value: unknown): string {
   return roundToCents(value).toFixed(2);
@@ -30,11 +20,11 @@ function formatProcessData(slotSums: readonly number[], paid: number, paymentTyp
 }
 
 export function buildCancelledReceiptProcessData(): string {
-  return formatProcessData([0, 0, 0, 0, 0], 0, "Bar");
+  return formatProcessData(NO_SALES, 0, "Bar");
 }
 
 export function buildInvoiceReceiptProcessData(): string {
-  return formatProcessData([0, 0, 0, 0, 0], 0, "Unbar");
+  return formatProcessData(NO_SALES, 0, "Unbar");
 }
 
 export function buildReceiptProcessData(
@@ -43,10 +33,10 @@ export function buildReceiptProcessData(
 ): string {
   if (hasStatus(receipt, "cancelled")) return buildCancelledReceiptProcessData();
   if (readPaymentMethod(paymentClass) === "invoice") return buildInvoiceReceiptProcessData();
-  const slotCents = TAX_SLOT_RATES.map(() => 0);
+  const slotCents = [...NO_SALES];
   let paidCents = 0;
   for (const [rate, cents] of divideGrossByTaxRate(receipt.lines)) {
-    const slot = SLOT_BY_RATE.get(rate) ?? LAST_SLOT;
+    const slot = findTaxSlot(rate);
     slotCents[slot] = (slotCents[slot] ?? 0) + cents;
     paidCents += cents;
   }

@@ -3,13 +3,12 @@ import { type CardPaymentDetails, formatCardLabel, formatEntryMode } from "../..
 import { trimmedText } from "../../platform/values";
 import {
   clampRebatePct,
-  divideGrossByTaxRate,
   normalizeTaxRatePct,
   receiptLineTotal,
+  receiptTaxRows,
   receiptTotal,
   roundQty,
   roundToCents,
-  taxRowOf,
   toFiniteNumber,
 } from "../../sales/money";
 import { hasStatus, readPaymentMethod } from "../../sales/receipt-state";
@@ -56,7 +55,7 @@ export function buildReceiptValues(source: ReceiptSource): TemplateValues {
   const sum = (value: number) => `${amount(value).padStart(POS_TOTAL_WIDTH)} ${symbol.padStart(SYMBOL_WIDTH)}`;
   const openSum = `</H2><BR><H2>${label("print.openAmount").padEnd(POS_NAME_WIDTH)}${sum(total)}`;
 
-  const taxRows = [...divideGrossByTaxRate(lines)].map(([rate, cents]) => taxRowOf(rate, cents));
+  const taxRows = receiptTaxRows(lines);
   const formatTaxRow = (name: string, ...amounts: [number, number, number]) =>
     formatTaxTableLine(name, ...(amounts.map((value) => amount(isInvoice ? 0 : value)) as [string, string, string]));
   const net = roundToCents(taxRows.reduce((all, row) => all + row.net, 0));
