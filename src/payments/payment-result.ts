@@ -3,7 +3,7 @@ import { toText } from "../platform/values";
 import { fromCents, toCents } from "../sales/money";
 import { finalizeReceipt, parkReceiptFromCheckout, reopenReceiptFromCheckout } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
-import { getSalesServices, type CardPaymentResult as SalesResult } from "../sales/services";
+import { getSalesServices, type PaidByCard } from "../sales/services";
 import { runInTransaction } from "../storage/database";
 import { CardPaymentError, CheckoutSupersededError } from "./card-errors";
 import { type SumUpTimer, sumupLog } from "./log";
@@ -18,7 +18,7 @@ import {
 } from "./transaction-store";
 import { mapTerminalSumUpStatus, type SumUpTransactionData } from "./transactions";
 
-export interface CardPaymentResult extends SalesResult {
+export interface CardPaymentResult extends PaidByCard {
   transactionId: string;
   /** As the card service names it. */
   status: string;

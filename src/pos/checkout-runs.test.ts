@@ -4,7 +4,7 @@ import { receiptWriteArgs } from "../sales/line-operations";
 import { receiptTotal } from "../sales/money";
 import { finalizeReceipt, reopenReceiptFromCheckout, startReceiptCheckout } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
-import { type CardCheckoutOptions, registerSalesServices } from "../sales/services";
+import { type CardCheckoutControl, registerSalesServices } from "../sales/services";
 import { openReceiptWith, resetTill } from "../sales/testing";
 import type { Receipt } from "../sales/types";
 import { playErrorSound } from "../shell/widgets/error-sound";
@@ -27,7 +27,7 @@ async function stopPayment(id: string) {
   return { alreadyPaid, cancelled: !alreadyPaid };
 }
 
-function takePayment(receipt: Receipt, { onPollingStart }: CardCheckoutOptions) {
+function takePayment(receipt: Receipt, { onPollingStart }: CardCheckoutControl) {
   startReceiptCheckout(receiptWriteArgs(receipt));
   onPollingStart?.(receipt.id);
   return new Promise<{ receiptId: string }>((resolve) => {

@@ -18,7 +18,7 @@ import { completeCashReceipt, completeInvoiceReceipt } from "./receipt-lifecycle
 import { getReceipt } from "./receipt-queries";
 import { assertReturnsWithinSold } from "./return-limits";
 import { holdReceiptForCheckout, isReceiptInCheckout } from "./running-checkouts";
-import { type CardPaymentResult, getSalesServices } from "./services";
+import { getSalesServices, type PaidByCard } from "./services";
 import { syncShowroomDrawerCash } from "./showroom-drawer";
 import type { Receipt } from "./types";
 
@@ -33,7 +33,7 @@ interface CardRunArgs {
   isCurrentRun?: () => boolean;
 }
 
-export type CardRunResult = CardPaymentResult | { superseded: true } | undefined;
+export type CardRunResult = PaidByCard | { superseded: true } | undefined;
 
 type Check = (receipt: Receipt) => string | null | false;
 

@@ -1,11 +1,11 @@
 import type { PaymentMethod, Receipt, Reconciliation } from "./types";
 
-export interface CardPaymentResult {
+export interface PaidByCard {
   /** The receipt that was paid: the reader may have been working on another one than asked for. */
   receiptId: string;
 }
 
-export interface CardCheckoutOptions {
+export interface CardCheckoutControl {
   signal?: AbortSignal;
   /** The reader has the payment; the receipt is pending now. */
   onPollingStart?: (receiptId: string) => void;
@@ -39,12 +39,12 @@ export interface SalesServices {
   requestOrderSync(): Promise<unknown>;
   checkoutReceipt(
     receipt: Receipt,
-    options: CardCheckoutOptions & { replaceReaderCheckout?: boolean },
-  ): Promise<CardPaymentResult>;
+    options: CardCheckoutControl & { replaceReaderCheckout?: boolean },
+  ): Promise<PaidByCard>;
   recheckPendingReceipt(
     receiptId: string,
-    options: CardCheckoutOptions & { onReceiptSwitch?: (receipt: Receipt) => void },
-  ): Promise<CardPaymentResult>;
+    options: CardCheckoutControl & { onReceiptSwitch?: (receipt: Receipt) => void },
+  ): Promise<PaidByCard>;
 }
 
 const notSetUp = (what: string) => () => Promise.reject(new Error(`${what} not set up`));

@@ -1,17 +1,12 @@
 import { expect, test } from "vitest";
-import type { ReceiptLine } from "../sales/types";
-import {
-  buildInvoiceReceiptProcessData,
-  buildReceiptProcessData,
-  formatProcessAmount,
-  type PaymentClass,
-} from "./process-data";
+import type { PaymentMethod, ReceiptLine } from "../sales/types";
+import { buildInvoiceReceiptProcessData, buildReceiptProcessData, formatProcessAmount } from "./process-data";
 
 function line(qty: number, price: number, taxRate: number, rebatePct = 0): ReceiptLine {
   return { id: "line", productId: null, name: "", qty, price, taxRate, rebatePct };
 }
 
-test.each<[string, ReceiptLine[], PaymentClass, string]>([
+test.each<[string, ReceiptLine[], PaymentMethod, string]>([
   ["sale", [line(2, 10, 19), line(1, 5, 7, 10)], "cash", "Beleg^20.00_4.50_0.00_0.00_0.00^24.50:Bar"],
   ["card", [line(2, 10, 0.19)], "card", "Beleg^20.00_0.00_0.00_0.00_0.00^20.00:Unbar"],
   [

@@ -7,8 +7,6 @@ import { bytesToBase64 } from "../storage/bytes";
 import { decodeStrictBase64 } from "./strict-base64";
 import type { TseFinishResult, TseStartResult } from "./types";
 
-export type PaymentClass = "cash" | "card" | "invoice";
-
 const NO_SALES = TAX_SLOT_RATES.map(() => 0);
 
 export function formatProcessAmount(value: unknown): string {

@@ -18,13 +18,13 @@ import {
 import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
 import { hasStatus } from "../sales/receipt-state";
 import { getSalesServices } from "../sales/services";
-import type { Receipt, ReceiptTseContext } from "../sales/types";
+import type { PaymentMethod, Receipt, ReceiptTseContext } from "../sales/types";
 import { runInTransaction } from "../storage/database";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 import { runExclusively } from "../storage/run-exclusively";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
-import { buildReceiptProcessData, type PaymentClass } from "./process-data";
+import { buildReceiptProcessData } from "./process-data";
 import { notifyReceiptTseDataChange } from "./receipt-data-change";
 import { forgetRefusal } from "./refusals";
 import { getAggregateStatus } from "./status";
@@ -133,7 +133,7 @@ async function startTransaction(id: string, isRepeated: boolean): Promise<Receip
 /** Signs a receipt that is being paid or cancelled. False: there was nothing to sign with. */
 export async function finishReceiptTseTransaction(
   receipt: ReceiptOrId,
-  paymentClass: PaymentClass = "cash",
+  paymentClass: PaymentMethod = "cash",
   { isOnlyIfOpen = false } = {},
 ): Promise<boolean> {
   const id = idOf(receipt);
@@ -157,7 +157,7 @@ export async function finishReceiptTseTransaction(
 
 async function finishInTurn(
   id: string,
-  paymentClass: PaymentClass,
+  paymentClass: PaymentMethod,
   isLate: () => boolean,
   isOnlyIfOpen = false,
 ): Promise<boolean> {
@@ -200,7 +200,7 @@ async function startAnew(id: string): Promise<StoredContext> {
 
 async function signInTransaction(
   { receipt, transactionNumber, tseStart }: StoredContext,
-  paymentClass: PaymentClass,
+  paymentClass: PaymentMethod,
   isLate: () => boolean,
 ): Promise<void> {
   const { id } = receipt;
@@ -240,7 +240,7 @@ function skip(step: string, reason: string): false {
 }
 
 /** A paid receipt never changes; an open one may have, after a crash between its signature and its completion. */
-function isSignatureValid(receipt: Receipt, paymentClass: PaymentClass): boolean {
+function isSignatureValid(receipt: Receipt, paymentClass: PaymentMethod): boolean {
   return (
     receipt.status === "paid" || receipt.tseContext?.processData === buildReceiptProcessData(receipt, paymentClass)
   );

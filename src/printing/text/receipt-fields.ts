@@ -12,9 +12,8 @@ import {
   toFiniteNumber,
 } from "../../sales/money";
 import { hasStatus, readPaymentMethod } from "../../sales/receipt-state";
-import type { Receipt, ReceiptLine } from "../../sales/types";
+import type { PaymentMethod, Receipt, ReceiptLine } from "../../sales/types";
 import type { BaseInfoSettings } from "../../storage/settings/base-info";
-import type { PaymentClass } from "../../tse/process-data";
 import type { ReadClock } from "./clock";
 import { formatTaxTableLine, formatTextAmount, textCurrencySymbol } from "./columns";
 import type { TemplateValues } from "./markup";
@@ -37,7 +36,7 @@ export interface ReceiptSource {
 }
 
 /** A receipt may know of a card payment that failed before the customer paid cash. */
-export function resolveReceiptPaymentMethod(receipt: PrintedReceipt, payment?: object | null): PaymentClass {
+export function resolveReceiptPaymentMethod(receipt: PrintedReceipt, payment?: object | null): PaymentMethod {
   const method = readPaymentMethod(receipt.paymentMethod);
   if (method) return method;
   return !payment && hasStatus(receipt, "paid") ? "cash" : "card";
@@ -132,7 +131,7 @@ function buildReturnNote(receipt: PrintedReceipt, locale: string): string {
   return receipt.hasReturns ? centre(tFor(locale, "receipt.hasReturns")) : "<BR>";
 }
 
-const PAYMENT_LABELS: Record<PaymentClass, string> = {
+const PAYMENT_LABELS: Record<PaymentMethod, string> = {
   cash: "print.cashPayment",
   card: "print.cardPayment",
   invoice: "print.invoicePayment",
