@@ -1,3 +1,5 @@
+import { SUMUP_REQUEST_TIMEOUT_MS } from "./card-service";
+
 /** Tests shorten them all by one factor. */
 export const cardTiming = {
   /** Between two questions for a payment. */
@@ -14,5 +16,5 @@ export const cardTiming = {
   /** Between two attempts to reach a reader, or to give it a payment. */
   retryMs: 2_000,
   /** A request that was given up may still reach the card service within this time. */
-  requestMs: 15_000,
+  requestMs: SUMUP_REQUEST_TIMEOUT_MS,
 };
