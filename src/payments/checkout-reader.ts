@@ -13,7 +13,6 @@ import { sumUpEngine } from "./engine";
 import { settleLeft } from "./left-payments";
 import { isReaderCheckoutActive, isReaderOffline, isReaderUsableForCheckout } from "./reader-states";
 import { getReader, getReaderStatus, type SumUpReaderStatus, terminateCheckout } from "./readers";
-import { isUnsettled } from "./settlement";
 import { publishReaderSnapshot } from "./status";
 import { listPendingSumUpTransactionsForReader } from "./transaction-store";
 
@@ -56,7 +55,7 @@ export async function findReaderForCheckout(
   if (!readerId) refuse("checkout.noPrimaryReader", "No reader selected");
   const findOther = () =>
     listPendingSumUpTransactionsForReader(readerId).find(
-      (attempt) => attempt.receiptId !== receiptId && isUnsettled(attempt),
+      (attempt) => attempt.receiptId !== receiptId && attempt.stage === "open",
     );
   const left = findOther();
   // It may have come to its end since it was asked about last, and the next customer waits.

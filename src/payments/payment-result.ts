@@ -57,8 +57,8 @@ function record(attempt: SumUpTransaction, data: SumUpTransactionData): SumUpTra
 export function recordUnpaid(attempt: SumUpTransaction, data: SumUpTransactionData, isInBackground = false): void {
   runInTransaction(() => {
     const { receiptId } = record(attempt, data);
-    const isUnpaid = listSumUpTransactionsForReceipt(receiptId).every(({ status }) =>
-      ["failed", "cancelled"].includes(status),
+    const isUnpaid = listSumUpTransactionsForReceipt(receiptId).every(
+      ({ stage }) => stage === "refused" || stage === "silent",
     );
     if (!isUnpaid || getReceipt(receiptId)?.status !== "pending") return;
     if (isInBackground) parkReceiptFromCheckout(receiptId);
@@ -76,7 +76,7 @@ export async function applyPaid(
   timer: SumUpTimer | null = null,
 ): Promise<CardPaymentResult> {
   const { receiptId, txn } = resolveReceiptForTransaction(given, data);
-  const attempt = txn.status === "successful" ? txn : record(txn, data);
+  const attempt = txn.stage === "charged" ? txn : record(txn, data);
   (timer?.log ?? sumupLog)("[SumUp] Payment successful", data);
   refuseOtherAmount(attempt, data);
   const services = getSalesServices();

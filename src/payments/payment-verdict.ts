@@ -113,7 +113,7 @@ export async function examineAttempt(attempt: SumUpTransaction, signal?: AbortSi
   if (recorded) return recorded;
 
   const mayBeOver = isReaderIdle(reader) || isReaderOffline(reader);
-  const wasGivenUp = ["failed", "cancelled"].includes(attempt.status);
+  const wasGivenUp = attempt.stage === "silent";
   // A clock that was set back meanwhile would keep the receipt locked for just as long.
   const hasWaited = performance.now() - known.firstAskedMs >= cardTiming.requestMs + cardTiming.appearanceMs;
   const hadItsChance = known.hasShown || wasGivenUp || hasWaited || Date.now() >= getAppearanceEndMs(attempt);

@@ -11,7 +11,7 @@ import { formatCheckoutProgress, isReaderCheckoutActive } from "./reader-states"
 import { stopReader } from "./reader-stop";
 import { getReaderStatus } from "./readers";
 import { inReceiptTurn } from "./receipt-turns";
-import { findResultOfPaid, isUnsettled, settleAttempts } from "./settlement";
+import { findResultOfPaid, settleAttempts } from "./settlement";
 import { cardTiming } from "./timing";
 import {
   getSumUpTransactionForReceipt,
@@ -53,7 +53,7 @@ export async function followPending(receiptId: string, options: CardCheckoutOpti
 
 /** A reader takes one payment at a time: what it asks for is the newest. */
 async function findAttemptOnReader(attempt: SumUpTransaction, signal?: AbortSignal): Promise<SumUpTransaction> {
-  const newest = listPendingSumUpTransactionsForReader(attempt.readerId).find(isUnsettled);
+  const newest = listPendingSumUpTransactionsForReader(attempt.readerId).find(({ stage }) => stage === "open");
   if (!newest || newest.receiptId === attempt.receiptId) return attempt;
   const status = await getReaderStatus(attempt.readerId, signal).catch(() => null);
   return isReaderCheckoutActive(status) ? newest : attempt;
@@ -81,7 +81,7 @@ export async function recheckPendingReceipt(
       throw new CardPaymentError("checkout.receiptNotPending", "Receipt is not pending");
     }
     options.onProgress?.(t("checkout.checkingPayment", "Checking payment…"));
-    if (latest.readerId === LITE_READER_ID && isUnsettled(latest)) {
+    if (latest.readerId === LITE_READER_ID && latest.stage === "open") {
       // Its outcome was on the module's own screen, and nobody else knows it.
       recordUnpaid(latest, { status: "FAILED" });
       throw new CardPaymentError("checkout.litePaymentFailed", "Lite/Air payment failed");
@@ -107,7 +107,7 @@ export function prepareReceiptForSmoothUpdate(receiptId: string): PreparedUpdate
   const attempts = listSumUpTransactionsForReceipt(receiptId);
   const alreadyPaid = receipt?.status === "paid";
   // A successful attempt means paid, though the TSE may still be signing it.
-  const isFree = attempts.every((attempt) => !isUnsettled(attempt) && attempt.status !== "successful");
+  const isFree = attempts.every(({ stage }) => stage === "refused" || stage === "silent");
   if (alreadyPaid || !isFree) return { ready: false, alreadyPaid, receipt };
   return {
     ready: true,
@@ -123,7 +123,7 @@ export async function cancelSoloCheckoutForUpdate(
 ): Promise<CardPaymentInterruption & { cancelled: boolean }> {
   return inReceiptTurn(receiptId, options.signal, async (signal) => {
     for (const attempt of listSumUpTransactionsForReceipt(receiptId)) {
-      if (!isUnsettled(attempt) || attempt.readerId === LITE_READER_ID) continue;
+      if (attempt.stage !== "open" || attempt.readerId === LITE_READER_ID) continue;
       await stopReader(attempt.readerId, hasReaderShown(attempt));
     }
     await settleAttempts(receiptId, { signal, isUrgent: true });

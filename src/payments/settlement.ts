@@ -6,16 +6,6 @@ import { examineAttempt, hasReaderShown } from "./payment-verdict";
 import { stopReader } from "./reader-stop";
 import { type PollOptions, pollTransaction } from "./transaction-poll";
 import { LITE_READER_ID, listSumUpTransactionsForReceipt, type SumUpTransaction } from "./transaction-store";
-import { isUnpaidStatus } from "./transactions";
-
-/** Nobody knows yet whether it pays its receipt. */
-export const isUnsettled = ({ status }: SumUpTransaction): boolean => ["processing", "pending"].includes(status);
-
-/** Only the card service's own word is final; what the till concluded from its silence is asked again. */
-function isProvenUnpaid({ readerId, status, raw }: SumUpTransaction): boolean {
-  if (readerId === LITE_READER_ID) return status !== "successful";
-  return ["failed", "cancelled"].includes(status) && isUnpaidStatus(raw?.status);
-}
 
 /**
  * Waits for the attempt's end. A payment pays its receipt; else the answer says why there is none, and the receipt is
@@ -25,7 +15,7 @@ export async function settleAttempt(
   attempt: SumUpTransaction,
   options: PollOptions = {},
 ): Promise<CardPaymentResult | CardPaymentError> {
-  if (attempt.status === "successful") return completePaid(attempt, options);
+  if (attempt.stage === "charged") return completePaid(attempt, options);
   try {
     const { verdict, timer } = await pollTransaction(attempt, options);
     if (verdict.outcome === "paid") return await applyPaid(attempt, verdict.data, timer);
@@ -72,7 +62,8 @@ export async function settleAttempts(
 ): Promise<CardPaymentResult | CardPaymentError | null> {
   let settled: CardPaymentResult | CardPaymentError | null = null;
   for (const attempt of listSumUpTransactionsForReceipt(receiptId).reverse()) {
-    if (isProvenUnpaid(attempt)) continue;
+    // What the till concluded from the service's silence is asked again. The device's own module can't be asked.
+    if (attempt.stage === "refused" || (attempt.stage === "open" && attempt.readerId === LITE_READER_ID)) continue;
     settled = await settleAttempt(attempt, options);
     if (!(settled instanceof Error)) return settled;
   }
@@ -81,7 +72,7 @@ export async function settleAttempts(
 
 /** For a receipt that was paid while somebody else had the same question. */
 export function findResultOfPaid(receiptId: string): CardPaymentResult | null {
-  const transaction = listSumUpTransactionsForReceipt(receiptId).find(({ status }) => status === "successful");
+  const transaction = listSumUpTransactionsForReceipt(receiptId).find(({ stage }) => stage === "charged");
   if (!transaction || getReceipt(receiptId)?.status !== "paid") return null;
   return {
     receiptId,

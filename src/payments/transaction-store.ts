@@ -10,13 +10,24 @@ import {
 } from "../platform/values";
 import { initDatabase } from "../storage/database";
 import type { CardPaymentDetails } from "./card-details";
+import { isUnpaidStatus } from "./transactions";
 
 /** Marks attempts on a reader that the device's own module drives instead of the card service. */
 export const LITE_READER_ID = "lite-air";
 
+/** How far an attempt has come. Every decision about money hangs on it. */
+export type AttemptStage =
+  /** Nobody knows yet whether it pays its receipt. */
+  | "open"
+  /** The customer has paid. */
+  | "charged"
+  /** By the card service's word, nothing was charged. */
+  | "refused"
+  /** The till has concluded the same from the service's silence, which may be wrong. */
+  | "silent";
+
 /** One attempt to take a receipt's total by card. */
 export interface SumUpTransaction {
-  /** Until its end: "processing", and "pending" once the service knows a transaction. */
   id: string;
   receiptId: string;
   readerId: string;
@@ -27,8 +38,10 @@ export interface SumUpTransaction {
   cardLast4: string;
   cardType: string;
   entryMode: string;
-  /** "successful" means paid, whatever anybody says later. */
+  /** "processing", and "pending" once the service knows a transaction; then "successful", "failed" or "cancelled". */
   status: string;
+  /** Not stored: it follows from the status and from what the service said last. */
+  stage: AttemptStage;
   amountMinor: number;
   currency: string;
   /** What the service said last: at first the answer to the checkout, then the transaction. */
@@ -36,6 +49,8 @@ export interface SumUpTransaction {
   createdAt: string;
   updatedAt: string;
 }
+
+type StoredTransaction = Omit<SumUpTransaction, "stage">;
 
 const COLUMNS = {
   id: "id",
@@ -54,7 +69,7 @@ const COLUMNS = {
   raw: "raw_json",
   createdAt: "created_at",
   updatedAt: "updated_at",
-} satisfies Record<keyof SumUpTransaction, string>;
+} satisfies Record<keyof StoredTransaction, string>;
 
 const SELECT = `SELECT ${Object.values(COLUMNS)
   .map((column) => `attempt.${column}`)
@@ -72,11 +87,18 @@ export function extractSumUpPaymentDetails(data: unknown): CardPaymentDetails {
   };
 }
 
+function stageOf(readerId: string, status: string, raw: unknown): AttemptStage {
+  if (status === "successful") return "charged";
+  if (!["failed", "cancelled"].includes(status)) return "open";
+  // The device's own module always gives its word.
+  return readerId === LITE_READER_ID || isUnpaidStatus(toRecord(raw).status) ? "refused" : "silent";
+}
+
 export function mapSumUpTransactionRow(row: SqlRow): SumUpTransaction;
 export function mapSumUpTransactionRow(row: SqlRow | null | undefined): SumUpTransaction | null;
 export function mapSumUpTransactionRow(row: SqlRow | null | undefined): SumUpTransaction | null {
   if (!row) return null;
-  const text = (field: keyof SumUpTransaction) => toText(row[COLUMNS[field]]);
+  const text = (field: keyof StoredTransaction) => toText(row[COLUMNS[field]]);
   const raw = parseJson(text("raw"));
   const details = extractSumUpPaymentDetails(raw);
   return {
@@ -91,6 +113,7 @@ export function mapSumUpTransactionRow(row: SqlRow | null | undefined): SumUpTra
     cardType: text("cardType") || details.cardType,
     entryMode: text("entryMode") || details.entryMode,
     status: text("status"),
+    stage: stageOf(text("readerId"), text("status"), raw),
     amountMinor: toNumberOrNull(row.amount_minor) ?? 0,
     currency: text("currency"),
     raw: isRecord(raw) ? raw : null,
@@ -107,7 +130,7 @@ function select(rest: string, value: unknown): SumUpTransaction[] {
     .rows._array.map((row) => mapSumUpTransactionRow(row));
 }
 
-function findNewest(field: keyof SumUpTransaction, value: unknown): SumUpTransaction | null {
+function findNewest(field: keyof StoredTransaction, value: unknown): SumUpTransaction | null {
   return select(`WHERE attempt.${COLUMNS[field]} = ? ${NEWEST_FIRST} LIMIT 1`, value)[0] ?? null;
 }
 
@@ -117,7 +140,7 @@ export const getSumUpTransactionByForeignTransactionId = (id: string) => findNew
 /** The attempt that paid the receipt, else the newest. */
 export function getSumUpTransactionForReceipt(receiptId: string): SumUpTransaction | null {
   const attempts = listSumUpTransactionsForReceipt(receiptId);
-  return attempts.find(({ status }) => status === "successful") ?? attempts[0] ?? null;
+  return attempts.find(({ stage }) => stage === "charged") ?? attempts[0] ?? null;
 }
 
 /** Newest first. */
@@ -134,7 +157,7 @@ export function listPendingSumUpTransactionsForReader(readerId: string): SumUpTr
   );
 }
 
-type NewTransaction = Partial<SumUpTransaction> & Pick<SumUpTransaction, "id" | "receiptId" | "foreignTransactionId">;
+type NewTransaction = Partial<StoredTransaction> & Pick<StoredTransaction, "id" | "receiptId" | "foreignTransactionId">;
 
 export function insertSumUpTransaction(fields: NewTransaction): SumUpTransaction {
   const now = new Date().toISOString();
@@ -143,12 +166,14 @@ export function insertSumUpTransaction(fields: NewTransaction): SumUpTransaction
   const { rows } = initDatabase().execute(
     `INSERT INTO sumup_transactions AS attempt (${Object.values(COLUMNS).join(", ")})
      VALUES (${columns.map(() => "?").join(", ")}) RETURNING *`,
-    columns.map(([field]) => toColumn(field as keyof SumUpTransaction, given[field as keyof SumUpTransaction])),
+    columns.map(([field]) => toColumn(field as keyof StoredTransaction, given[field as keyof StoredTransaction])),
   );
   return mapSumUpTransactionRow(rows.item(0)!);
 }
 
-type Changes = Partial<Omit<SumUpTransaction, "id" | "receiptId" | "foreignTransactionId" | "createdAt" | "updatedAt">>;
+type Changes = Partial<
+  Omit<StoredTransaction, "id" | "receiptId" | "foreignTransactionId" | "createdAt" | "updatedAt">
+>;
 
 /** Null: there is no such attempt. */
 export function updateSumUpTransaction(id: string, changes: Changes): SumUpTransaction | null {
@@ -167,8 +192,8 @@ export function deleteSumUpTransaction(id: string): boolean {
 }
 
 function toColumn(
-  field: keyof SumUpTransaction,
-  value: SumUpTransaction[keyof SumUpTransaction] | undefined,
+  field: keyof StoredTransaction,
+  value: StoredTransaction[keyof StoredTransaction] | undefined,
 ): SqlValue {
   if (field === "raw") return value ? JSON.stringify(value) : null;
   return field === "amountMinor" ? (toNumberOrNull(value) ?? 0) : toText(value);

@@ -34,7 +34,6 @@ import { sumupWarn } from "../log";
 import { pickActiveReader } from "../reader-states";
 import { createReader, deleteReader, listReaders, type SumUpReader, verifySumUpCredentials } from "../readers";
 import { onSumUpStatusChange, restartSumUpService } from "../service";
-import { isUnsettled } from "../settlement";
 import { listPendingSumUpTransactionsForReader } from "../transaction-store";
 
 export const IOT_ENTRIES = ["iotEndpoint", "iotCert", "iotKey", "iotCa"] as const;
@@ -315,7 +314,9 @@ export class SumUpSettingsEditor extends FormEditor<SumUpEntryName, SumUpEditorS
       "deletingReader",
       async () => {
         // Without the reader, nobody could tell any more whether that payment came to nothing.
-        refuseDuringPayment(listPendingSumUpTransactionsForReader(readerId).find(isUnsettled)?.receiptId);
+        refuseDuringPayment(
+          listPendingSumUpTransactionsForReader(readerId).find(({ stage }) => stage === "open")?.receiptId,
+        );
         await deleteReader(readerId);
         const readers = this.getState().readers.filter(({ id }) => id !== readerId);
         const storedId = getSumUpReaderId();
