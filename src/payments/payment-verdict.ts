@@ -1,5 +1,6 @@
 import { errorMessage, toText } from "../platform/values";
 import { SumUpHttpError } from "./card-service";
+import { sumupLog } from "./log";
 import { isReaderCheckoutActive, isReaderIdle, isReaderOffline } from "./reader-states";
 import { getCheckoutStatus, getReaderStatus, type SumUpReaderStatus } from "./readers";
 import { cardTiming } from "./timing";
@@ -18,8 +19,21 @@ export type PaymentVerdict =
   | { outcome: "paid"; data: SumUpTransactionData }
   /** Without a status, where nothing was ever heard of it; `isReaderAway`: nor of the reader. */
   | { outcome: "unpaid"; data: SumUpTransactionData; isReaderAway?: boolean }
-  /** `status` is for the cashier. `isReaderAsking`: somebody may still present a card. */
-  | { outcome: "open"; status: string; isReaderAsking: boolean };
+  /** `status` is for the cashier. */
+  | { outcome: "open"; status: string; reason: OpenReason };
+
+/** Why nobody can say yet whether an attempt was paid. */
+export type OpenReason =
+  /** Somebody may still present a card. */
+  | "reader asks"
+  /** The service has a transaction, but not yet its end, or it has lost sight of it. */
+  | "card presented"
+  | "checkout record pending"
+  | "reader not at rest"
+  /** The reader may still begin to ask for it. */
+  | "too early"
+  /** Or interrupted, while nobody could ask. */
+  | "silence too short";
 
 /** What the till has seen of an attempt beside the card service's answers; lost with the process. */
 interface Evidence {
@@ -28,13 +42,15 @@ interface Evidence {
   silentSinceMs: number | null;
   lastSilentMs: number;
   firstAskedMs: number;
+  toldReason: OpenReason | null;
 }
 
 const evidence = new Map<string, Evidence>();
 
 function evidenceOf({ id }: SumUpTransaction): Evidence {
   const nowMs = performance.now();
-  const known = evidence.get(id) ?? { hasShown: false, silentSinceMs: null, lastSilentMs: nowMs, firstAskedMs: nowMs };
+  const unknown = { hasShown: false, silentSinceMs: null, lastSilentMs: nowMs, firstAskedMs: nowMs, toldReason: null };
+  const known = evidence.get(id) ?? unknown;
   evidence.set(id, known);
   return known;
 }
@@ -61,12 +77,20 @@ async function lookUp(query: TransactionQuery, signal?: AbortSignal): Promise<Su
   }
 }
 
+/** For whoever asks later why a receipt stayed pending. */
+function stillOpen(attempt: SumUpTransaction, reason: OpenReason, status = "pending"): PaymentVerdict {
+  const known = evidenceOf(attempt);
+  if (known.toldReason !== reason) sumupLog(`[SumUp] Payment of ${attempt.receiptId} (${attempt.id}) open: ${reason}`);
+  known.toldReason = reason;
+  return { outcome: "open", status, reason };
+}
+
 function judgeTransaction(attempt: SumUpTransaction, data: SumUpTransactionData): PaymentVerdict {
   if (isPaidStatus(data.status)) return { outcome: "paid", data };
   if (isUnpaidStatus(data.status)) return { outcome: "unpaid", data };
   // A card was presented: from now on, that the service knows nothing can only be its own fault.
   if (attempt.status !== "pending") updateSumUpTransaction(attempt.id, { status: "pending" });
-  return { outcome: "open", status: data.status || "pending", isReaderAsking: false };
+  return stillOpen(attempt, "card presented", data.status);
 }
 
 /** The service's second record of a payment, where its answer to the checkout named one. Null: no help. */
@@ -87,7 +111,7 @@ async function readCheckoutRecord(attempt: SumUpTransaction): Promise<PaymentVer
   };
   if (isPaidStatus(status)) return { outcome: "paid", data };
   if (isUnpaidStatus(status)) return { outcome: "unpaid", data };
-  return { outcome: "open", status: "pending", isReaderAsking: false };
+  return stillOpen(attempt, "checkout record pending");
 }
 
 /**
@@ -105,7 +129,7 @@ export async function examineAttempt(attempt: SumUpTransaction, signal?: AbortSi
   if (isReaderCheckoutActive(reader)) {
     known.hasShown = true;
     known.silentSinceMs = null;
-    return { outcome: "open", status: "pending", isReaderAsking: true };
+    return stillOpen(attempt, "reader asks");
   }
   const foundByOwnId = foreignTransactionId ? await lookUp({ foreignTransactionId }, signal) : null;
   if (foundByOwnId) return judgeTransaction(attempt, foundByOwnId);
@@ -127,7 +151,9 @@ export async function examineAttempt(attempt: SumUpTransaction, signal?: AbortSi
   if (isSilent && hadItsChance) {
     return { outcome: "unpaid", data: {}, isReaderAway: isReaderOffline(reader) };
   }
-  return { outcome: "open", status: "pending", isReaderAsking: false };
+  if (attempt.status === "pending") return stillOpen(attempt, "card presented");
+  if (!mayBeOver) return stillOpen(attempt, "reader not at rest");
+  return stillOpen(attempt, isSilent ? "too early" : "silence too short");
 }
 
 async function readReader(readerId: string, signal?: AbortSignal): Promise<SumUpReaderStatus | null> {

@@ -66,7 +66,7 @@ export async function pollTransaction(attempt: SumUpTransaction, options: PollOp
         log(`[SumUp] Transaction poll #${round} (${attempt.clientTransactionId || attempt.id}) → ${status}`);
         onStatus?.(status);
         if (verdict.outcome !== "open" || isInBackground) return { verdict, timer };
-        if (verdict.isReaderAsking) onReaderAsking?.();
+        if (verdict.reason === "reader asks") onReaderAsking?.();
         else if (performance.now() - startedAt >= patienceMs) return { verdict, timer };
         refusals = 0;
       } catch (error) {
