@@ -28,6 +28,10 @@ test("a till whose serial number is set or corrected keeps its card reader, and 
     kept.clear();
     await expect(listReaders()).resolves.toHaveLength(1);
   });
+  // Paired from elsewhere, as the demo's is, it has only been seen here.
+  setSetting(TSE_KEYS.cashRegisterId, "KASSE-01");
+  await expect(listReaders()).resolves.toHaveLength(1);
+  kept.clear();
   setSetting(TSE_KEYS.cashRegisterId, "KASSE-2");
   await expect(listReaders()).resolves.toEqual([]);
   await shop.close();

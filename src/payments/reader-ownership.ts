@@ -3,7 +3,7 @@ import { getTseSettings } from "../storage/settings/tse";
 
 /** Several tills may share one merchant account: each marks the readers that it pairs, and sees no others. */
 export const READER_OWNERSHIP_METADATA_KEY = "kolvani.demo.cashRegisterId";
-/** Ids of the readers that this very till has paired: they stay its own when its serial number is set or corrected. */
+/** Ids of the readers that were this very till's own: they stay so when its serial number is set or corrected. */
 const PAIRED_HERE_KEY = "kolvani.pairedReaders";
 const MAX_LENGTH = 30;
 
@@ -45,8 +45,10 @@ const ownerOf = ({ metadata }: { metadata?: unknown }) =>
 
 const readPairedHere = () => readLocally(PAIRED_HERE_KEY).split(" ").filter(Boolean);
 
-export function rememberPairedReader(id: string): void {
-  keepLocally(PAIRED_HERE_KEY, [...new Set([...readPairedHere(), id])].join(" "));
+export function rememberOwnReaders(ids: readonly string[]): void {
+  const known = readPairedHere();
+  const all = new Set([...known, ...ids]);
+  if (all.size > known.length) keepLocally(PAIRED_HERE_KEY, [...all].join(" "));
 }
 
 export function filterReadersByOwnership<Reader extends { id?: unknown; metadata?: unknown }>(

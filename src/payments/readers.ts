@@ -16,7 +16,7 @@ import {
   bearsFormerId,
   buildReaderOwnershipMetadata,
   filterReadersByOwnership,
-  rememberPairedReader,
+  rememberOwnReaders,
 } from "./reader-ownership";
 
 export interface SumUpReader {
@@ -68,6 +68,8 @@ export async function listReaders(): Promise<SumUpReader[]> {
   for (const { id, metadata } of readers.filter(bearsFormerId)) {
     void updateReader(id, { metadata: buildReaderOwnershipMetadata(metadata) }).catch(() => {});
   }
+  // Whoever set the till up may have paired them from elsewhere.
+  rememberOwnReaders(readers.map(({ id }) => id));
   return readers;
 }
 
@@ -81,7 +83,7 @@ export async function createReader(reader: {
     name: trimmedText(reader.name),
     metadata: buildReaderOwnershipMetadata(reader.metadata),
   })) as SumUpReader;
-  rememberPairedReader(created.id);
+  rememberOwnReaders([created.id]);
   return created;
 }
 
