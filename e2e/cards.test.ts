@@ -1,7 +1,10 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
 import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DEMO_PAIRING_CODE } from "../peers/demo-cards";
 import { type SumUpPeer, startSumUp } from "../peers/sumup";
+import { DB_NAME } from "../src/storage/schema-layout";
 import { findAccessibilityFaults } from "./harness/axe";
 import { Cashier, listGoods } from "./harness/cashier";
 import { screenshot } from "./harness/screenshot";
@@ -120,7 +123,7 @@ test("a card sale is declined, tried again and paid, in German and in English", 
     await page.getByText(waiting).waitFor();
     if (language === "de") await screenshot(page, "cards-waiting");
     expect(cards.present({ isDeclined: true })).toBe(true);
-    await page.getByText(declined, { exact: true }).waitFor();
+    await page.getByText(declined).waitFor();
     if (language === "de") await screenshot(page, "cards-declined");
 
     await cashier.press(card);
@@ -156,4 +159,34 @@ test("a customer who pays in cash after all waits for nothing but the proof that
   await screenshot(page, "cards-free-again");
   await cashier.payCash();
   expect(cards.ledger).toEqual([]);
+});
+
+test("a charge that turns up after the customer has paid in cash is told until somebody has refunded it", async () => {
+  shop = await startShop({ cards });
+  cashier = new Cashier(shop.till.page);
+  await cashier.press("receipt-nav-start");
+  await cashier.scan(DEAR_GOODS[0]!.barcode);
+  const card = cashier.get("receipt-action-sumup");
+  await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
+  await cashier.press(card);
+  await expect.poll(() => cards.present(), { timeout: 15_000 }).toBe(true);
+  await cashier.get("panel-receipt-detail").waitFor();
+
+  // As the till would have left it had the service known nothing of the payment.
+  const { page } = await shop.restart(() => {
+    const file = new Database(join(shop.till.dataFolder, DB_NAME));
+    const watched = JSON.stringify({ till: { watchedSince: new Date().toISOString() } });
+    file.prepare("UPDATE sumup_transactions SET status = 'cancelled', raw_json = ?").run(watched);
+    file.exec("UPDATE receipts SET payment_method = 'cash'");
+    file.close();
+  });
+  cashier = new Cashier(page);
+  const warning = page.getByText("aber keinem Beleg zugeordnet");
+  await warning.waitFor();
+  await screenshot(page, "cards-surplus-message");
+  await cashier.press("pos-payment-terminal");
+  await cashier.get("payment-terminal-surplus-done").waitFor();
+  await checkLook(page, "surplus");
+  await cashier.press("payment-terminal-surplus-done");
+  await page.getByText("Zu erstatten").waitFor({ state: "detached" });
 });

@@ -45,6 +45,8 @@ export interface SumUpOptions {
   habits?: Partial<ReaderHabits>;
   /** The service may leave out the checkout's own id and know no status by it. */
   hasCheckoutIds?: boolean;
+  /** Readers with an older firmware don't tell what they do. */
+  hasReaderStates?: boolean;
   /** Each payment's card comes by itself so long after the reader asked for it. */
   presentsAfterMs?: number;
   /** Takes the messages that the service sends to a checkout's return address. */
@@ -87,7 +89,8 @@ const NO_MISHAPS: SumUpMishaps = { unansweredCheckouts: 0, hidesEndedForMs: 0, w
 
 /** The card service with its readers: strict in what it accepts, and as unreliable as the real one may be. */
 export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer> {
-  const { merchantCode = "MKOLVANI", apiKey = "sup_sk_demo", hasCheckoutIds = true, presentsAfterMs } = options;
+  const { merchantCode = "MKOLVANI", apiKey = "sup_sk_demo", hasCheckoutIds = true } = options;
+  const { hasReaderStates = true, presentsAfterMs } = options;
   const devices = new Map<string, WaitingDevice & { shownAtMs: number }>();
   for (const device of options.devices ?? []) letWait(device);
   const records = new Map<string, ReaderRecord>();
@@ -238,7 +241,7 @@ export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer>
         json: {
           data: {
             status,
-            state: reader.getState(),
+            ...(hasReaderStates && { state: reader.getState() }),
             battery_level: 87,
             connection_type: "Wi-Fi",
             firmware_version: "3.3.39.0",

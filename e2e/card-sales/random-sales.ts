@@ -9,7 +9,8 @@ import { TillProcess } from "./till-process";
 
 /** Every wait of till and reader is that much shorter than in a shop. */
 const HASTE = 20;
-const NOT_SETTLED_AFTER_MS = 200_000 / HASTE;
+/** A reader that doesn't tell what it does can keep a receipt for ten minutes when the till is killed. */
+const NOT_SETTLED_AFTER_MS = 800_000 / HASTE;
 
 const after = (random: Random, longestMs: number) => sleep((random.next() * longestMs) / HASTE);
 
@@ -26,7 +27,9 @@ export async function sellAtRandom(seed: number, count: number, address: string)
   const span = (shortest: number, longest: number) => [shortest / HASTE, longest / HASTE] as const;
   const cards = await startSumUp({
     devices: [{ pairingCode: "ABCD1234" }],
-    hasCheckoutIds: random.isLikely(0.5),
+    // By turns, so that even a short run meets each kind.
+    hasCheckoutIds: seed % 2 === 0,
+    hasReaderStates: seed % 4 < 2,
     sendWebhook: broker.send,
     habits: {
       appears: span(200, 2_000),
@@ -52,6 +55,8 @@ export async function sellAtRandom(seed: number, count: number, address: string)
       const happened = await sellOnce(shop);
       problems.push(...(await compare(shop)).map((problem) => `seed ${seed}, sale ${sale}: ${problem}\n${happened}`));
     }
+    if (problems.length === 0)
+      problems.push(...(await findBlockedReader(shop)).map((problem) => `seed ${seed}: ${problem}`));
     return problems;
   } finally {
     await till.kill();
@@ -151,7 +156,7 @@ async function misbehave({ cards, random }: Shop, tell: (text: string) => void):
     ["the next call fails", () => cards.setFaults({ failStatus: 500, times: 1 })],
     ["too many requests", () => cards.setFaults({ failStatus: 429, times: 3 })],
     ["checkout unanswered", () => cards.setMishaps({ unansweredCheckouts: 1 })],
-    ["finished payments hidden", () => cards.setMishaps({ hidesEndedForMs: 3_000 / HASTE })],
+    ["finished payments hidden", () => cards.setMishaps({ hidesEndedForMs: (random.next() * 15_000) / HASTE })],
     ["no webhooks", () => cards.setMishaps({ webhooks: "never" })],
     ["webhooks twice", () => cards.setMishaps({ webhooks: "twice" })],
     ["reader offline", () => setReadersOnline(cards, false), () => setReadersOnline(cards, true)],
@@ -182,6 +187,22 @@ async function settle({ till, random }: Shop, id: string, tell: (text: string) =
     tell("paid in cash");
     await till.call("payCash", id, 1_000);
   }
+}
+
+/** Whatever happened before, the next customer can pay by card. */
+async function findBlockedReader({ till, cards }: Shop): Promise<string[]> {
+  const id = await till.call("ring", 5);
+  const endMs = Date.now() + NOT_SETTLED_AFTER_MS;
+  const messages = new Set<string>();
+  while (Date.now() < endMs) {
+    const { receipt, isPaying, message } = await till.call("look");
+    if (receipt?.id !== id) return [];
+    messages.add(message);
+    if (!isPaying) await till.call("payByCard");
+    cards.present();
+    await sleep(500 / HASTE);
+  }
+  return [`the reader stays blocked: ${[...messages].join(" / ")}`];
 }
 
 /** Every charge is a receipt paid by card, and the other way round. */

@@ -1,7 +1,15 @@
-import { use, useEffect, useState } from "react";
+import { Fragment, use, useEffect, useState } from "react";
+import { formatMoney } from "../i18n/format";
 import type { ThemeColors } from "../i18n/kit-theme";
 import { LocaleContext } from "../i18n/providers";
-import { getSumUpStatus, onSumUpStatusChange, refreshSumUpStatus, type SumUpStatus } from "../payments/service";
+import {
+  dismissSurplusCharge,
+  getSumUpStatus,
+  onSumUpStatusChange,
+  refreshSumUpStatus,
+  type SumUpStatus,
+} from "../payments/service";
+import { fromCents } from "../sales/money";
 import { ErrorText } from "../shell/widgets/error-text";
 import { Button, useAppTheme } from "../shell/widgets/kit";
 import { PosDialogTwoColumnBody } from "../shell/widgets/pos-dialog-two-column-body";
@@ -39,10 +47,12 @@ export function PaymentTerminalAction({ paymentActive = false }: { paymentActive
     setNow(Date.now());
     refresh();
   };
+  const needsHelp = status.surplusCharges.length > 0;
+  const problem = status.lastError || (status.phase === "offline" && t("checkout.readerOffline"));
   return (
     <StatusAction
       icon={status.phase === "not-configured" ? "credit-card-off-outline" : "credit-card-outline"}
-      color={paymentActive ? colors.tertiary : colors[PHASE_COLORS[status.phase]]}
+      color={paymentActive ? colors.tertiary : colors[needsHelp ? "error" : PHASE_COLORS[status.phase]]}
       title={t("paymentTerminal.title")}
       testID="pos-payment-terminal"
       section="sumup"
@@ -59,10 +69,8 @@ export function PaymentTerminalAction({ paymentActive = false }: { paymentActive
           right={status.cardVariant !== "lite" && <Messages iot={status.iot} now={now} />}
           footer={
             <>
-              <ErrorText
-                variant="bodySmall"
-                text={status.lastError ?? (status.phase === "offline" ? t("checkout.readerOffline") : "")}
-              />
+              <ErrorText variant="bodySmall" text={problem || ""} />
+              <SurplusCharges charges={status.surplusCharges} />
               <StatusButtons>
                 <Button
                   mode="outlined"
@@ -78,6 +86,35 @@ export function PaymentTerminalAction({ paymentActive = false }: { paymentActive
         />
       )}
     />
+  );
+}
+
+/** Only a person can give the money back, and say that it was done. */
+function SurplusCharges({ charges }: { charges: SumUpStatus["surplusCharges"] }) {
+  const { t } = use(LocaleContext);
+  const { colors } = useAppTheme();
+  if (charges.length === 0) return null;
+  return (
+    <StatusColumn title={t("paymentTerminal.surplusTitle")}>
+      {charges.map(({ id, receiptId, amountMinor, currency }) => {
+        const amount = formatMoney(fromCents(amountMinor), { currency });
+        return (
+          <Fragment key={id}>
+            <StatusHint color={colors.error}>{t("paymentTerminal.surplus", { receiptId, amount })}</StatusHint>
+            <StatusButtons>
+              <Button
+                mode="outlined"
+                accessibilityLabel={t("paymentTerminal.surplusDoneFor", { receiptId })}
+                onPress={() => dismissSurplusCharge(id)}
+                testID="payment-terminal-surplus-done"
+              >
+                {t("paymentTerminal.surplusDone")}
+              </Button>
+            </StatusButtons>
+          </Fragment>
+        );
+      })}
+    </StatusColumn>
   );
 }
 

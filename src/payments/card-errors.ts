@@ -22,6 +22,16 @@ export const readerWaitingForCard = () =>
     "Reader is waiting for a card — finish or cancel that payment before starting another checkout.",
   );
 
+export const stillPending = () =>
+  new CardPaymentError("checkout.paymentStillPending", "Payment still pending on SumUp");
+/** Something had spoken for a payment, but none can be found: only a person can make sure. */
+export const lookIntoSumUp = (receiptId: string) =>
+  new CardPaymentError(
+    "checkout.lookIntoSumUp",
+    "SumUp reported a card payment for receipt {{receiptId}}, but can't find it. Look into SumUp before charging the customer again.",
+    { receiptId },
+  );
+
 /** No answer came: nobody knows what became of the request. */
 export const serviceUnreachable = (message: string) =>
   new CardPaymentError("checkout.serviceUnreachable", "SumUp cannot be reached ({{message}})", { message });

@@ -11,10 +11,11 @@ import { SumUpHttpError } from "./card-service";
 import { describePairing } from "./credential-checks";
 import { sumUpEngine } from "./engine";
 import { settleLeft } from "./left-payments";
+import { mayStillAppear } from "./payment-verdict";
 import { isReaderCheckoutActive, isReaderOffline, isReaderUsableForCheckout } from "./reader-states";
 import { getReader, getReaderStatus, type SumUpReaderStatus, terminateCheckout } from "./readers";
 import { publishReaderSnapshot } from "./status";
-import { listPendingSumUpTransactionsForReader } from "./transaction-store";
+import { hasNewerOnReader, listPendingSumUpTransactionsForReader } from "./transaction-store";
 
 function refuse(key: string, english: string, params?: Record<string, string>): never {
   throw new CardPaymentError(key, english, params);
@@ -53,9 +54,15 @@ export async function findReaderForCheckout(
   const status = sumUpEngine.getStatus();
   const readerId = trimmedText(status.readerId);
   if (!readerId) refuse("checkout.noPrimaryReader", "No reader selected");
+  const live = await readLiveStatus(readerId, signal);
+  const isAsking = isReaderCheckoutActive(live);
+  // What the reader asks for is the newest payment that it accepted; later on, it tells itself whether it is busy.
   const findOther = () =>
     listPendingSumUpTransactionsForReader(readerId).find(
-      (attempt) => attempt.receiptId !== receiptId && attempt.stage === "open",
+      (attempt) =>
+        attempt.receiptId !== receiptId &&
+        attempt.stage === "open" &&
+        (mayStillAppear(attempt) || (isAsking && !hasNewerOnReader(attempt))),
     );
   const left = findOther();
   // It may have come to its end since it was asked about last, and the next customer waits.
@@ -69,7 +76,6 @@ export async function findReaderForCheckout(
       { receiptId: other.receiptId },
     );
   }
-  const live = await readLiveStatus(readerId, signal);
   if (!isReady()) {
     // Right after the start, the list may still be on its way.
     const reader = await getReader(readerId).catch(() => null);
@@ -86,7 +92,7 @@ export async function findReaderForCheckout(
     }
   }
   if (isReaderOffline(live)) throw readerOffline();
-  if (isReaderCheckoutActive(live)) {
+  if (isAsking) {
     if (!isReplacing) throw readerWaitingForCard();
     await terminateCheckout(readerId).catch(() => {});
   }

@@ -1,17 +1,30 @@
 import { errorMessage } from "../platform/values";
-import { listPendingReceiptIds } from "../sales/receipt-queries";
+import { getReceiptStatus, listPendingReceiptIds } from "../sales/receipt-queries";
 import { createListenerSet } from "../storage/listeners";
 import { isSumUpConfigured } from "../storage/settings/sumup";
 import { hasMessageKey, isSuperseded } from "./card-errors";
+import { isDueForLook, lookAgain } from "./late-charges";
 import { sumupLog } from "./log";
+import { noteCardPresented } from "./payment-verdict";
 import { getRestMs, inBackgroundTurn } from "./receipt-turns";
 import { settleAttempts } from "./settlement";
+import { publishSurplusCharges } from "./surplus-charges";
 import { cardTiming } from "./timing";
-import { getSumUpTransactionForReceipt } from "./transaction-store";
+import {
+  getSumUpTransaction,
+  getSumUpTransactionByClientTransactionId,
+  getSumUpTransactionForReceipt,
+  listWatchedSumUpTransactions,
+  type SumUpTransaction,
+  updateSumUpTransaction,
+} from "./transaction-store";
 
+/** What became of a payment that nobody waited for. */
 export interface LeftPaymentSettled {
   receiptId: string;
   isPaid: boolean;
+  /** Something is left for a person to do, and this says what. */
+  warning?: string;
 }
 
 const listeners = createListenerSet<LeftPaymentSettled>((error) => console.error("[SumUp] Screen not told:", error));
@@ -26,6 +39,7 @@ let roundStartMs = Number.NEGATIVE_INFINITY;
  */
 export function startSettlingLeftPayments(): void {
   stopSettlingLeftPayments();
+  publishSurplusCharges();
   timer = setInterval(() => void settleLeftPayments(), cardTiming.pollMs);
 }
 
@@ -44,7 +58,15 @@ export const findFreshPayment = (): string | undefined => listPendingReceiptIds(
 
 async function settleLeftPayments(): Promise<void> {
   if (getRestMs() < cardTiming.pollMs || !isSumUpConfigured()) return;
-  const left = listPendingReceiptIds();
+  const watched = listWatchedSumUpTransactions();
+  const announced = watched.filter(({ stage }) => stage === "open").map(({ receiptId }) => receiptId);
+  await Promise.all([
+    settleInRounds([...new Set([...listPendingReceiptIds(), ...announced])]),
+    ...watched.filter((attempt) => attempt.stage !== "open" && isDueForLook(attempt)).map(lookAfter),
+  ]);
+}
+
+async function settleInRounds(left: readonly string[]): Promise<void> {
   if (left.length === 0) return;
   const sinceMs = performance.now() - roundStartMs;
   // What couldn't be settled by now waits for the card service, or for a person. Its silence only counts when it is
@@ -57,14 +79,53 @@ async function settleLeftPayments(): Promise<void> {
 }
 
 /** Asks once. The answer comes through the listeners. */
-export async function settleLeft(receiptId: string): Promise<void> {
+export function settleLeft(receiptId: string): Promise<void> {
+  return inBackground(receiptId, async (signal) => {
+    const wasPending = getReceiptStatus(receiptId) === "pending";
+    const settled = await settleAttempts(receiptId, { signal, isInBackground: true });
+    if (!settled) return;
+    if (!(settled instanceof Error)) listeners.notify({ receiptId, isPaid: true });
+    else if (hasMessageKey(settled, "checkout.lookIntoSumUp")) {
+      listeners.notify({ receiptId, isPaid: false, warning: settled.message });
+    } else if (wasPending) listeners.notify({ receiptId, isPaid: false });
+  });
+}
+
+/** Silence was wrong at times: what it alone called unpaid is asked about for a day. */
+function lookAfter(attempt: SumUpTransaction): Promise<void> {
+  const { id, receiptId, stage, raw } = attempt;
+  if (stage === "silent" && Date.now() - Date.parse(raw?.till?.watchedSince ?? "") > cardTiming.watchMs) {
+    updateSumUpTransaction(id, { raw: { ...raw, till: undefined } });
+    return Promise.resolve();
+  }
+  return inBackground(receiptId, async (signal) => {
+    const present = getSumUpTransaction(id);
+    const late = present && (await lookAgain(present, { signal, isInBackground: true }));
+    if (late) listeners.notify({ receiptId, isPaid: true });
+  });
+}
+
+/**
+ * The card service's message pays nothing by itself, since anybody could send it. But after its "successful", silence
+ * doesn't mean unpaid any more, also where that had been concluded already. Its "failed" proves nothing.
+ */
+export function takeMessage(clientTransactionId: string, isSuccessful: boolean): void {
+  const attempt = getSumUpTransactionByClientTransactionId(clientTransactionId);
+  if (!attempt) return;
+  const isWatched = attempt.stage === "silent";
+  if (isSuccessful && (isWatched || attempt.stage === "open")) noteCardPresented(attempt);
+  if (isWatched) void (isSuccessful ? settleLeft(attempt.receiptId) : lookAfter(attempt));
+}
+
+async function inBackground(receiptId: string, step: (signal: AbortSignal) => Promise<void>): Promise<void> {
   try {
-    const settled = await inBackgroundTurn(receiptId, (signal) =>
-      settleAttempts(receiptId, { signal, isInBackground: true }),
-    );
-    if (settled) listeners.notify({ receiptId, isPaid: !(settled instanceof Error) });
+    await inBackgroundTurn(receiptId, step);
   } catch (error) {
     if (isSuperseded(error) || hasMessageKey(error, "checkout.paymentStillPending")) return;
+    if (hasMessageKey(error, "paymentTerminal.surplus")) {
+      listeners.notify({ receiptId, isPaid: false, warning: errorMessage(error) });
+      return;
+    }
     sumupLog(`[SumUp] Payment of ${receiptId} not settled yet:`, errorMessage(error));
   }
 }

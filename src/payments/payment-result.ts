@@ -1,19 +1,28 @@
 import { formatMoney } from "../i18n/format";
 import { toText } from "../platform/values";
 import { fromCents, toCents } from "../sales/money";
-import { finalizeReceipt, parkReceiptFromCheckout, reopenReceiptFromCheckout } from "../sales/receipt-lifecycle";
+import {
+  finalizeReceipt,
+  parkReceiptFromCheckout,
+  reopenReceiptFromCheckout,
+  resumeReceiptCheckout,
+} from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
+import { isReceiptInCheckout } from "../sales/running-checkouts";
 import { getSalesServices, type PaidByCard } from "../sales/services";
 import { runInTransaction } from "../storage/database";
 import { CardPaymentError, CheckoutSupersededError } from "./card-errors";
 import { type SumUpTimer, sumupLog } from "./log";
+import { publishSurplusCharges } from "./surplus-charges";
 import {
   extractSumUpPaymentDetails,
   getSumUpTransaction,
   getSumUpTransactionByClientTransactionId,
   getSumUpTransactionByForeignTransactionId,
   listSumUpTransactionsForReceipt,
+  mayPay,
   type SumUpTransaction,
+  type TillNotes,
   updateSumUpTransaction,
 } from "./transaction-store";
 import { mapTerminalSumUpStatus, type SumUpTransactionData } from "./transactions";
@@ -39,31 +48,34 @@ export function resolveReceiptForTransaction(
 }
 
 /** The database may have been exchanged meanwhile, and its receipts bear the same numbers. */
-function record(attempt: SumUpTransaction, data: SumUpTransactionData): SumUpTransaction {
+function record(attempt: SumUpTransaction, data: SumUpTransactionData, till?: TillNotes): SumUpTransaction {
   const recorded = updateSumUpTransaction(attempt.id, {
     ...extractSumUpPaymentDetails(data),
     sumupTransactionId: toText(data.id),
     status: mapTerminalSumUpStatus(data.status ?? "CANCELLED"),
-    raw: data.status ? data : attempt.raw,
+    raw: { ...(data.status ? data : attempt.raw), till },
   });
   if (!recorded) throw new CheckoutSupersededError("The payment is not in this database");
   return recorded;
 }
 
 /**
- * Records that nothing was charged, and gives the receipt back unless another attempt may have paid it. In the
- * background it goes to the parked ones: open, it would get the next customer's goods.
+ * Records that nothing was charged, and gives the receipt back unless another attempt may pay it. What only silence
+ * says (no status) is looked up again for a day.
  */
 export function recordUnpaid(attempt: SumUpTransaction, data: SumUpTransactionData, isInBackground = false): void {
   runInTransaction(() => {
-    const { receiptId } = record(attempt, data);
-    const isUnpaid = listSumUpTransactionsForReceipt(receiptId).every(
-      ({ stage }) => stage === "refused" || stage === "silent",
-    );
-    if (!isUnpaid || getReceipt(receiptId)?.status !== "pending") return;
-    if (isInBackground) parkReceiptFromCheckout(receiptId);
-    else reopenReceiptFromCheckout(receiptId);
+    const { receiptId } = record(attempt, data, data.status ? undefined : { watchedSince: new Date().toISOString() });
+    giveBack(receiptId, isInBackground);
   });
+  if (attempt.stage === "surplus") publishSurplusCharges();
+}
+
+/** In the background it goes to the parked ones: open, it would get the next customer's goods. */
+function giveBack(receiptId: string, isInBackground: boolean): void {
+  if (listSumUpTransactionsForReceipt(receiptId).some(mayPay) || getReceipt(receiptId)?.status !== "pending") return;
+  if (isInBackground) parkReceiptFromCheckout(receiptId);
+  else reopenReceiptFromCheckout(receiptId);
 }
 
 /**
@@ -73,12 +85,11 @@ export function recordUnpaid(attempt: SumUpTransaction, data: SumUpTransactionDa
 export async function applyPaid(
   given: SumUpTransaction,
   data: SumUpTransactionData,
-  timer: SumUpTimer | null = null,
+  { timer = null, isInBackground = false }: { timer?: SumUpTimer | null; isInBackground?: boolean } = {},
 ): Promise<CardPaymentResult> {
   const { receiptId, txn } = resolveReceiptForTransaction(given, data);
-  const attempt = txn.stage === "charged" ? txn : record(txn, data);
   (timer?.log ?? sumupLog)("[SumUp] Payment successful", data);
-  refuseOtherAmount(attempt, data);
+  bookCharge(txn, data, isInBackground);
   const services = getSalesServices();
   try {
     await services.finishTseTransaction(receiptId, "card");
@@ -87,7 +98,7 @@ export async function applyPaid(
     console.error("[TSE] Finish failed during card checkout:", error);
     timer?.log("[SumUp] TSE finish failed — receipt will still be paid");
   }
-  const transaction = getSumUpTransaction(attempt.id);
+  const transaction = getSumUpTransaction(txn.id);
   if (!transaction) throw new CheckoutSupersededError("The payment is not in this database");
   finalizeReceipt({ id: receiptId });
   timer?.log("[SumUp] Receipt finalized");
@@ -101,14 +112,43 @@ export async function applyPaid(
   };
 }
 
-/** Neither paid nor charged again: the cashier changes the receipt back, or refunds the payment. */
-function refuseOtherAmount({ receiptId, amountMinor }: SumUpTransaction, { amount }: SumUpTransactionData): void {
-  const chargedCents = amount === undefined ? amountMinor : toCents(amount);
-  const totalCents = toCents(getReceipt(receiptId)?.total);
-  if (chargedCents === totalCents) return;
+/**
+ * A charge pays its receipt only with exactly that total, and only once. One that had been taken for unpaid was given
+ * back to the cashier: it is pending again from here on, as if nothing had happened. Money that no receipt takes is
+ * somebody's to give back.
+ */
+function bookCharge(attempt: SumUpTransaction, data: SumUpTransactionData, isInBackground: boolean): void {
+  const { id, receiptId, amountMinor, stage } = attempt;
+  if (isInBackground && isReceiptInCheckout(receiptId)) throw new CheckoutSupersededError("The receipt is being paid");
+  const chargedCents = data.amount === undefined ? amountMinor : toCents(data.amount);
+  const left = runInTransaction(() => {
+    const receipt = getReceipt(receiptId);
+    const isItsPayer = stage === "charged" && receipt?.status === "paid";
+    const isFree = receipt?.status === "open" || receipt?.status === "parked";
+    const isPayable = (isFree || receipt?.status === "pending") && toCents(receipt?.total) === chargedCents;
+    if (isItsPayer || isPayable) {
+      if (stage !== "charged") record(attempt, data);
+      if (isFree) resumeReceiptCheckout(receiptId);
+      return null;
+    }
+    record(attempt, data, { watchedSince: new Date().toISOString(), surplus: "open" });
+    updateSumUpTransaction(id, { amountMinor: chargedCents });
+    giveBack(receiptId, isInBackground);
+    return { totalCents: toCents(receipt?.total), isOver: !isFree && receipt?.status !== "pending" };
+  });
+  if (!left) return;
+  publishSurplusCharges();
+  const amount = formatMoney(fromCents(chargedCents));
+  if (isInBackground || left.isOver) {
+    throw new CardPaymentError(
+      "paymentTerminal.surplus",
+      "Receipt {{receiptId}}: {{amount}} were charged to a card, but pay no receipt. Refund them in SumUp.",
+      { receiptId, amount },
+    );
+  }
   throw new CardPaymentError(
     "checkout.amountDiffers",
     "{{paid}} have already been paid by card, but the receipt is for {{total}}. Change the receipt, or refund the payment in SumUp.",
-    { paid: formatMoney(fromCents(chargedCents)), total: formatMoney(fromCents(totalCents)) },
+    { paid: amount, total: formatMoney(fromCents(left.totalCents)) },
   );
 }

@@ -6,18 +6,19 @@ import { isSumUpConfigured } from "../storage/settings/sumup";
 import type { CardCheckoutOptions } from "./attempt";
 import { CardPaymentError } from "./card-errors";
 import { type CardPaymentResult, recordUnpaid } from "./payment-result";
-import { hasReaderShown } from "./payment-verdict";
 import { formatCheckoutProgress, isReaderCheckoutActive } from "./reader-states";
 import { stopReader } from "./reader-stop";
 import { getReaderStatus } from "./readers";
 import { inReceiptTurn } from "./receipt-turns";
-import { findResultOfPaid, settleAttempts } from "./settlement";
+import { findResultOfPaid, settleAttempts, settleBeforeCharge } from "./settlement";
 import { cardTiming } from "./timing";
 import {
   getSumUpTransactionForReceipt,
+  hasNewerOnReader,
   LITE_READER_ID,
   listPendingSumUpTransactionsForReader,
   listSumUpTransactionsForReceipt,
+  mayPay,
   type SumUpTransaction,
 } from "./transaction-store";
 
@@ -47,6 +48,8 @@ export async function followPending(receiptId: string, options: CardCheckoutOpti
   });
   if (settled instanceof Error) throw settled;
   if (settled) return settled;
+  const late = await settleBeforeCharge(receiptId, options.signal);
+  if (late) return late;
   reopenReceiptFromCheckout(receiptId);
   throw new CardPaymentError("checkout.noPaymentFound", "No payment found on SumUp for this receipt");
 }
@@ -54,7 +57,7 @@ export async function followPending(receiptId: string, options: CardCheckoutOpti
 /** A reader takes one payment at a time: what it asks for is the newest. */
 async function findAttemptOnReader(attempt: SumUpTransaction, signal?: AbortSignal): Promise<SumUpTransaction> {
   const newest = listPendingSumUpTransactionsForReader(attempt.readerId).find(({ stage }) => stage === "open");
-  if (!newest || newest.receiptId === attempt.receiptId) return attempt;
+  if (!newest || newest.receiptId === attempt.receiptId || hasNewerOnReader(newest)) return attempt;
   const status = await getReaderStatus(attempt.readerId, signal).catch(() => null);
   return isReaderCheckoutActive(status) ? newest : attempt;
 }
@@ -107,7 +110,7 @@ export function prepareReceiptForSmoothUpdate(receiptId: string): PreparedUpdate
   const attempts = listSumUpTransactionsForReceipt(receiptId);
   const alreadyPaid = receipt?.status === "paid";
   // A successful attempt means paid, though the TSE may still be signing it.
-  const isFree = attempts.every(({ stage }) => stage === "refused" || stage === "silent");
+  const isFree = !attempts.some(mayPay);
   if (alreadyPaid || !isFree) return { ready: false, alreadyPaid, receipt };
   return {
     ready: true,
@@ -124,7 +127,7 @@ export async function cancelSoloCheckoutForUpdate(
   return inReceiptTurn(receiptId, options.signal, async (signal) => {
     for (const attempt of listSumUpTransactionsForReceipt(receiptId)) {
       if (attempt.stage !== "open" || attempt.readerId === LITE_READER_ID) continue;
-      await stopReader(attempt.readerId, hasReaderShown(attempt));
+      await stopReader(attempt);
     }
     await settleAttempts(receiptId, { signal, isUrgent: true });
     const { ready, alreadyPaid } = prepareReceiptForSmoothUpdate(receiptId);

@@ -1,17 +1,22 @@
 import { errorMessage } from "../platform/values";
 import { sumupWarn } from "./log";
 import { pause } from "./pause";
-import { isReaderCheckoutActive, isReaderIdle } from "./reader-states";
+import { hasReaderShown, noteStopped } from "./payment-verdict";
+import { isReaderCheckoutActive, isReaderIdle, isReaderOffline } from "./reader-states";
 import { getReaderStatus, terminateCheckout } from "./readers";
 import { cardTiming } from "./timing";
+import { hasNewerOnReader, type SumUpTransaction } from "./transaction-store";
 
 const stopping = new Map<string, AbortController>();
 
-async function terminate(readerId: string): Promise<void> {
+/** Answers whether the service has passed it on. */
+async function terminate(readerId: string): Promise<boolean> {
   try {
     await terminateCheckout(readerId);
+    return true;
   } catch (error) {
     sumupWarn("[SumUp] Reader not stopped:", errorMessage(error));
+    return false;
   }
 }
 
@@ -20,29 +25,35 @@ async function terminate(readerId: string): Promise<void> {
  * terminate arrives is never confirmed, and one that comes before the reader asks for the card may be lost: the reader
  * is watched until it has come to rest. The answer comes with the first attempt.
  */
-export async function stopReader(readerId: string, hasAsked: boolean): Promise<void> {
-  // It is being stopped. One more terminate might arrive late, and end its next payment.
-  if (stopping.has(readerId)) return;
+export async function stopReader(attempt: SumUpTransaction): Promise<void> {
+  const { readerId } = attempt;
+  // It is being stopped, or has the next payment: one more terminate might arrive late, and end that.
+  if (stopping.has(readerId) || hasNewerOnReader(attempt)) return;
   const watch = new AbortController();
   stopping.set(readerId, watch);
   await terminate(readerId);
-  void watchUntilIdle(readerId, hasAsked, watch.signal).finally(() => {
+  void watchUntilIdle(attempt, watch.signal).finally(() => {
     if (stopping.get(readerId) === watch) stopping.delete(readerId);
   });
 }
 
-async function watchUntilIdle(readerId: string, hasAsked: boolean, signal: AbortSignal): Promise<void> {
-  const endMs = Date.now() + cardTiming.appearanceMs;
-  let hasShown = hasAsked;
-  while (Date.now() < endMs) {
+async function watchUntilIdle(attempt: SumUpTransaction, signal: AbortSignal): Promise<void> {
+  const { readerId } = attempt;
+  const endMs = performance.now() + cardTiming.appearanceMs;
+  let hasShown = hasReaderShown(attempt);
+  let isTold = false;
+  while (performance.now() < endMs) {
     await pause(cardTiming.retryMs, signal);
     if (signal.aborted) return;
     const status = await getReaderStatus(readerId, signal).catch(() => null);
     if (signal.aborted || (hasShown && isReaderIdle(status))) return;
-    if (!isReaderCheckoutActive(status)) continue;
-    hasShown = true;
-    await terminate(readerId);
+    const isAsking = isReaderCheckoutActive(status);
+    hasShown ||= isAsking;
+    // Older ones don't tell what they do.
+    const isUntold = status !== null && !status.state && !isReaderOffline(status);
+    if (isAsking || isUntold) isTold = await terminate(readerId);
   }
+  if (isTold) noteStopped(attempt);
 }
 
 /** Before the reader gets its next payment, which must not be the one that is stopped. */

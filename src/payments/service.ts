@@ -20,6 +20,7 @@ export { cancelSoloCheckoutForUpdate, recheckPendingReceipt } from "./pending-pa
 export { isCheckoutReaderPollSuspended, onCheckoutReaderPollSuspended, resumeCheckoutReaderPoll } from "./reader-poll";
 export { getReaderStatus } from "./readers";
 export type { SumUpStatus } from "./status";
+export { dismissSurplusCharge } from "./surplus-charges";
 export { getSumUpTransactionForReceipt, type SumUpTransaction } from "./transaction-store";
 
 /** Takes the receipt's total by card, to the end. */

@@ -1,9 +1,10 @@
 import { toText } from "../platform/values";
-import { getReceipt } from "../sales/receipt-queries";
-import { CardPaymentError, hasMessageKey, isSuperseded, paymentError } from "./card-errors";
+import { getReceipt, getReceiptStatus } from "../sales/receipt-queries";
+import { CardPaymentError, isSuperseded, lookIntoSumUp, paymentError, stillPending } from "./card-errors";
+import { lookAgain } from "./late-charges";
 import { applyPaid, type CardPaymentResult, recordUnpaid } from "./payment-result";
-import { examineAttempt, hasReaderShown } from "./payment-verdict";
 import { stopReader } from "./reader-stop";
+import { cardTiming } from "./timing";
 import { type PollOptions, pollTransaction } from "./transaction-poll";
 import { LITE_READER_ID, listSumUpTransactionsForReceipt, type SumUpTransaction } from "./transaction-store";
 
@@ -15,59 +16,65 @@ export async function settleAttempt(
   attempt: SumUpTransaction,
   options: PollOptions = {},
 ): Promise<CardPaymentResult | CardPaymentError> {
-  if (attempt.stage === "charged") return completePaid(attempt, options);
+  const { isInBackground } = options;
+  // The customer has paid, but the receipt wasn't completed then.
+  if (attempt.stage === "charged")
+    return applyPaid(attempt, { status: "SUCCESSFUL", ...attempt.raw }, { isInBackground });
   try {
     const { verdict, timer } = await pollTransaction(attempt, options);
-    if (verdict.outcome === "paid") return await applyPaid(attempt, verdict.data, timer);
-    if (verdict.outcome === "open") {
-      throw new CardPaymentError("checkout.paymentStillPending", "Payment still pending on SumUp");
-    }
-    recordUnpaid(attempt, verdict.data, options.isInBackground);
+    if (verdict.outcome === "paid") return await applyPaid(attempt, verdict.data, { timer, isInBackground });
+    if (verdict.outcome === "open") throw stillPending();
+    recordUnpaid(attempt, verdict.data, isInBackground);
     if (verdict.data.status) return paymentError(verdict.data.status);
+    // Back in the network, it might go on asking.
+    if (verdict.isReaderAway) await stopReader(attempt);
+    if (verdict.isDoubtful) return lookIntoSumUp(attempt.receiptId);
     if (!attempt.clientTransactionId) {
       // The service never answered to it, and nobody has cancelled anything.
       return new CardPaymentError("checkout.cardNotCharged", "The card was not charged. The receipt is open again.");
     }
-    if (!verdict.isReaderAway) return new CardPaymentError("checkout.paymentCancelled", "Payment cancelled");
-    // Back in the network, it might go on asking.
-    await stopReader(attempt.readerId, false);
-    return new CardPaymentError("checkout.readerWentOffline", "Reader went offline — payment cancelled");
+    return verdict.isReaderAway
+      ? new CardPaymentError("checkout.readerWentOffline", "Reader went offline — payment cancelled")
+      : new CardPaymentError("checkout.paymentCancelled", "Payment cancelled");
   } catch (error) {
-    if (isSuperseded(error) && !options.isInBackground) await stopReader(attempt.readerId, hasReaderShown(attempt));
+    if (isSuperseded(error) && !isInBackground) await stopReader(attempt);
     throw error;
   }
 }
 
-/** The customer has paid, but the receipt wasn't completed then. */
-async function completePaid(attempt: SumUpTransaction, { signal, isInBackground }: PollOptions) {
-  const { raw } = attempt;
-  try {
-    return await applyPaid(attempt, { status: "SUCCESSFUL", ...raw });
-  } catch (error) {
-    if (!hasMessageKey(error, "checkout.amountDiffers")) throw error;
-    const verdict = await examineAttempt(attempt, signal).catch(() => null);
-    if (verdict?.outcome !== "unpaid" || toText(verdict.data.status).toUpperCase() !== "REFUNDED") throw error;
-    recordUnpaid(attempt, verdict.data, isInBackground);
-    return paymentError(verdict.data.status);
-  }
-}
-
 /**
- * The guard before every charge: the payment that one of the receipt's attempts brought in, or why the last of them
- * brought none. Null: nothing was open, and nobody was asked.
+ * Brings to an end what the receipt's attempts left open: the payment that one of them brought in, or why the newest
+ * brought none. Null: nothing was open, and nobody was asked. The newest comes first, since an older one that turns out
+ * to be paid after all has to wait until nothing else is on its way for the receipt.
  */
 export async function settleAttempts(
   receiptId: string,
   options: PollOptions,
 ): Promise<CardPaymentResult | CardPaymentError | null> {
-  let settled: CardPaymentResult | CardPaymentError | null = null;
-  for (const attempt of listSumUpTransactionsForReceipt(receiptId).reverse()) {
-    // What the till concluded from the service's silence is asked again. The device's own module can't be asked.
-    if (attempt.stage === "refused" || (attempt.stage === "open" && attempt.readerId === LITE_READER_ID)) continue;
-    settled = await settleAttempt(attempt, options);
+  const isUnfinished = ({ stage, readerId }: SumUpTransaction) =>
+    stage === "charged"
+      ? getReceiptStatus(receiptId) !== "paid"
+      : // The outcome of one on the device's own module was on its screen: nobody can be asked.
+        stage === "open" && readerId !== LITE_READER_ID;
+  let newest: CardPaymentError | null = null;
+  for (const attempt of listSumUpTransactionsForReceipt(receiptId)) {
+    if (!isUnfinished(attempt)) continue;
+    const settled = await settleAttempt(attempt, options);
     if (!(settled instanceof Error)) return settled;
+    newest ??= settled;
   }
-  return settled;
+  return newest;
+}
+
+/** The guard before every charge: the payment that an earlier attempt turns out to be. Null: the card may be charged. */
+export async function settleBeforeCharge(receiptId: string, signal?: AbortSignal): Promise<CardPaymentResult | null> {
+  const settled = await settleAttempts(receiptId, { signal, patienceMs: cardTiming.recheckMs });
+  if (settled && !(settled instanceof Error)) return settled;
+  for (const attempt of listSumUpTransactionsForReceipt(receiptId)) {
+    const late = await lookAgain(attempt, { signal });
+    if (late) return late;
+  }
+  return null;
 }
 
 /** For a receipt that was paid while somebody else had the same question. */

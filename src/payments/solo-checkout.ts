@@ -26,7 +26,7 @@ import { followPending, statusTeller } from "./pending-payment";
 import { endStopping } from "./reader-stop";
 import { createCheckout } from "./readers";
 import { inReceiptTurn } from "./receipt-turns";
-import { settleAttempt, settleAttempts } from "./settlement";
+import { findResultOfPaid, settleAttempt, settleBeforeCharge } from "./settlement";
 import { cardTiming } from "./timing";
 import { type SumUpTransaction, updateSumUpTransaction } from "./transaction-store";
 
@@ -52,6 +52,8 @@ export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckou
     );
   }
   return inReceiptTurn(receipt.id, options.signal, async (signal) => {
+    const paid = findResultOfPaid(receipt.id);
+    if (paid) return paid;
     // A payment left running, by a restart of the till for instance, is brought to its end instead of a second one.
     if (getReceipt(receipt.id)?.status === "pending") return followPending(receipt.id, { ...options, signal });
     const readerId = await findReaderForCheckout(receipt.id, options.replaceReaderCheckout ?? false, signal);
@@ -63,8 +65,10 @@ export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckou
     if (!attempt.clientTransactionId) options.onUncertain?.();
     options.onProgress?.(t("checkout.waitingForPayment", "Waiting for payment…"));
     const settled = await settleAttempt(attempt, { signal, onStatus: statusTeller(options) });
-    if (settled instanceof Error) throw settled;
-    return settled;
+    if (!(settled instanceof Error)) return settled;
+    // An earlier payment, of which there has been word meanwhile, may be what pays it.
+    if (getReceipt(receipt.id)?.status === "pending") return followPending(receipt.id, { ...options, signal });
+    throw settled;
   });
 }
 
@@ -76,8 +80,8 @@ async function sendCheckout(
 ): Promise<SumUpTransaction | CardPaymentResult> {
   const retryUntil = Date.now() + cardTiming.appearanceMs;
   for (;;) {
-    const earlier = await settleAttempts(receipt.id, { signal, patienceMs: cardTiming.recheckMs });
-    if (earlier && !(earlier instanceof Error)) return earlier;
+    const earlier = await settleBeforeCharge(receipt.id, signal);
+    if (earlier) return earlier;
     throwIfSuperseded(signal);
 
     onProgress?.(t("checkout.sendingToReader", "Sending to reader…"));

@@ -9,6 +9,7 @@ import {
 } from "../storage/settings/sumup";
 import { callSafely, StatusHolder } from "../storage/status-holder";
 import type { SumUpReader, SumUpReaderStatus } from "./readers";
+import type { SumUpTransaction } from "./transaction-store";
 
 export type SumUpPhase = "not-configured" | "no-reader" | "polling" | "online" | "offline" | "error";
 export type SumUpIotPhase = "idle" | "not-configured" | "connecting" | "connected" | "disconnected" | "error";
@@ -49,6 +50,8 @@ export interface SumUpStatus extends ReaderSnapshot {
   running: boolean;
   polling: boolean;
   iot: SumUpIotStatus;
+  /** Paid by card, but taken by no receipt: somebody has to give them back. Newest last. */
+  surplusCharges: readonly SumUpTransaction[];
 }
 
 const NO_READER: ReaderSnapshot = {
@@ -72,10 +75,15 @@ const NO_IOT: SumUpIotSnapshot = {
   lastEventAt: null,
 };
 
-const known = runtimeSingleton(
-  "sumUpStatus",
-  () => new StatusHolder({ reader: NO_READER, iot: NO_IOT, isStarted: false, isPolling: false }),
-);
+const NOTHING_KNOWN = {
+  reader: NO_READER,
+  iot: NO_IOT,
+  isStarted: false,
+  isPolling: false,
+  surplusCharges: [] as readonly SumUpTransaction[],
+};
+
+const known = runtimeSingleton("sumUpStatus", () => new StatusHolder(NOTHING_KNOWN));
 
 export function publishReaderSnapshot(changes: Partial<ReaderSnapshot>): void {
   known.setState({ reader: { ...known.getState().reader, ...changes } });
@@ -85,6 +93,8 @@ export const resetReaderSnapshot = () => known.setState({ reader: NO_READER, isP
 export const setEngineStarted = (isStarted: boolean) => known.setState({ isStarted });
 export const setPolling = (isPolling: boolean) => known.setState({ isPolling });
 
+export const publishSurplus = (surplusCharges: readonly SumUpTransaction[]) => known.setState({ surplusCharges });
+
 export function publishIotStatus(changes: Partial<SumUpIotSnapshot>): void {
   known.setState({ iot: { ...known.getState().iot, ...changes } });
 }
@@ -92,7 +102,7 @@ export function publishIotStatus(changes: Partial<SumUpIotSnapshot>): void {
 export const resetIotStatus = () => known.setState({ iot: NO_IOT });
 
 export function getAggregateStatus(): SumUpStatus {
-  const { reader, iot, isStarted, isPolling } = known.getState();
+  const { reader, iot, isStarted, isPolling, surplusCharges } = known.getState();
   const settings = getSumUpSettings();
   const configured = isSumUpConfigured(settings);
   return {
@@ -102,6 +112,7 @@ export function getAggregateStatus(): SumUpStatus {
     cardVariant: settings.cardVariant,
     running: isStarted && configured,
     polling: isPolling,
+    surplusCharges,
     merchantCode: settings.cardVariant === "lite" ? reader.merchantCode : settings.merchantCode,
     readerId: reader.readerId || getSumUpReaderId(),
     iot: {

@@ -19,12 +19,23 @@ export const LITE_READER_ID = "lite-air";
 export type AttemptStage =
   /** Nobody knows yet whether it pays its receipt. */
   | "open"
-  /** The customer has paid. */
+  /** The customer has paid the receipt with it. */
   | "charged"
+  /** The customer has paid, but no receipt takes the money: somebody has to give it back. */
+  | "surplus"
+  /** Somebody has. */
+  | "returned"
   /** By the card service's word, nothing was charged. */
   | "refused"
   /** The till has concluded the same from the service's silence, which may be wrong. */
   | "silent";
+
+/** What the till itself keeps in mind of an attempt. They go with the next answer that is stored without them. */
+export interface TillNotes {
+  /** The service is asked again since then, though the attempt seems to be over. */
+  watchedSince?: string;
+  surplus?: "open" | "returned";
+}
 
 /** One attempt to take a receipt's total by card. */
 export interface SumUpTransaction {
@@ -40,12 +51,12 @@ export interface SumUpTransaction {
   entryMode: string;
   /** "processing", and "pending" once the service knows a transaction; then "successful", "failed" or "cancelled". */
   status: string;
-  /** Not stored: it follows from the status and from what the service said last. */
+  /** Not stored: it follows from the status and from `raw`. */
   stage: AttemptStage;
   amountMinor: number;
   currency: string;
-  /** What the service said last: at first the answer to the checkout, then the transaction. */
-  raw: JsonRecord | null;
+  /** What the service said last: at first the answer to the checkout, then the transaction. `till` is the till's own. */
+  raw: (JsonRecord & { till?: TillNotes }) | null;
   createdAt: string;
   updatedAt: string;
 }
@@ -71,6 +82,9 @@ const COLUMNS = {
   updatedAt: "updated_at",
 } satisfies Record<keyof StoredTransaction, string>;
 
+/** It pays its receipt, or may do so: the receipt can't be sold otherwise. */
+export const mayPay = ({ stage }: SumUpTransaction): boolean => stage === "open" || stage === "charged";
+
 const SELECT = `SELECT ${Object.values(COLUMNS)
   .map((column) => `attempt.${column}`)
   .join(", ")} FROM sumup_transactions AS attempt`;
@@ -88,7 +102,8 @@ export function extractSumUpPaymentDetails(data: unknown): CardPaymentDetails {
 }
 
 function stageOf(readerId: string, status: string, raw: unknown): AttemptStage {
-  if (status === "successful") return "charged";
+  const { surplus } = toRecord(toRecord(raw).till) as TillNotes;
+  if (status === "successful") return surplus ? (surplus === "open" ? "surplus" : "returned") : "charged";
   if (!["failed", "cancelled"].includes(status)) return "open";
   // The device's own module always gives its word.
   return readerId === LITE_READER_ID || isUnpaidStatus(toRecord(raw).status) ? "refused" : "silent";
@@ -155,6 +170,25 @@ export function listPendingSumUpTransactionsForReader(readerId: string): SumUpTr
      WHERE attempt.reader_id = ? AND receipts.status = 'pending' ${NEWEST_FIRST}`,
     readerId,
   );
+}
+
+/** Whatever the reader asks for then, it is not this payment: it accepts the next one only after the end of the last. */
+export function hasNewerOnReader({ id, readerId }: SumUpTransaction): boolean {
+  // By the order of the rows: the device's clock may have been set meanwhile.
+  const { rows } = initDatabase().execute(
+    `SELECT 1 FROM sumup_transactions
+     WHERE rowid > (SELECT rowid FROM sumup_transactions WHERE id = ?) AND reader_id = ? AND client_transaction_id <> ''
+     LIMIT 1`,
+    [id, readerId],
+  );
+  return rows.length > 0;
+}
+
+/** Oldest first. Asked for every few seconds: by its index. */
+export function listWatchedSumUpTransactions(): SumUpTransaction[] {
+  return initDatabase()
+    .execute(`${SELECT} WHERE instr(attempt.raw_json, '"watchedSince"') > 0 ORDER BY attempt.created_at`)
+    .rows._array.map((row) => mapSumUpTransactionRow(row));
 }
 
 type NewTransaction = Partial<StoredTransaction> & Pick<StoredTransaction, "id" | "receiptId" | "foreignTransactionId">;

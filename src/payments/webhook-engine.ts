@@ -5,6 +5,7 @@ import { errorMessage, parseJson, toRecord, toText, trimmedText } from "../platf
 import { runtimeSingleton } from "../storage/runtime-singleton";
 import { getSumUpSettings, isSumUpConfigured, isSumUpIotConfigured } from "../storage/settings/sumup";
 import { wakeCheckoutPoll } from "./checkout-wake";
+import { takeMessage } from "./left-payments";
 import { sumupLog, sumupWarn } from "./log";
 import {
   getAggregateStatus,
@@ -28,7 +29,7 @@ interface Line {
   ended: Promise<void>;
 }
 
-/** Listens for the card service's messages, which only wake whoever waits for that payment. */
+/** Listens for the card service's messages, which are a reason to ask, never a proof. */
 export class IotMqttEngine {
   private line: Line | null = null;
 
@@ -124,10 +125,14 @@ export class IotMqttEngine {
       sumupLog(`[SumUp MQTT] Ignoring event_type=${toText(event_type) || "unknown"}`);
       return;
     }
-    const { client_transaction_id, clientTransactionId } = toRecord(payload);
+    const { client_transaction_id, clientTransactionId, status } = toRecord(payload);
     const id = trimmedText(client_transaction_id || clientTransactionId);
-    if (id) wakeCheckoutPoll(id);
-    else sumupWarn("[SumUp MQTT] Webhook missing client_transaction_id");
+    if (!id) {
+      sumupWarn("[SumUp MQTT] Webhook missing client_transaction_id");
+      return;
+    }
+    takeMessage(id, toText(status).toLowerCase() === "successful");
+    wakeCheckoutPoll(id);
   }
 }
 

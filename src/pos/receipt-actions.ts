@@ -227,10 +227,13 @@ export class ReceiptActions {
   };
 
   /** The card payment of a receipt that was left has come to its end. */
-  readonly takeSettled = ({ receiptId, isPaid }: LeftPaymentSettled): void => {
+  readonly takeSettled = ({ receiptId, isPaid, warning }: LeftPaymentSettled): void => {
     const isActive = this.state.get().activeReceipt?.id === receiptId;
-    this.takeUpdated(isActive && !isPaid ? unparkReceipt(receiptId) : getReceipt(receiptId));
-    if (isPaid)
+    if (isActive && getReceiptStatus(receiptId) === "parked") this.takeUpdated(unparkReceipt(receiptId));
+    else if (isActive || !warning) this.takeUpdated(getReceipt(receiptId));
+    else this.state.set({ parkedCount: countParkedReceipts() });
+    if (warning) this.state.showLastingMessage(warning);
+    else if (isPaid)
       this.state.showMessage(t("checkout.leftPaid", "Receipt {{receiptId}} has been paid by card.", { receiptId }));
     else if (isActive)
       this.state.showMessage(t("checkout.cardNotCharged", "The card was not charged. The receipt is open again."));

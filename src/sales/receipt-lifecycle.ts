@@ -179,6 +179,11 @@ export function parkReceiptFromCheckout(id: string): Receipt {
   return changeReceipt(id, ["pending"], { status: "parked", completed_at: null });
 }
 
+/** A card payment that had been taken for unpaid was successful after all, and is about to pay the receipt. */
+export function resumeReceiptCheckout(id: string): Receipt {
+  return changeReceipt(id, ["open", "parked"], { status: "pending" });
+}
+
 /** Paid by card. The content was written when the card checkout began. */
 export function finalizeReceipt({ id, completedAt }: { id: string; completedAt?: string }): Receipt {
   return completeReceipt(id, ["pending", "open", "parked"], {

@@ -77,7 +77,7 @@ describe("schema", () => {
     expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false, isUsable: true });
     expect([listTables(connection).length, readDbVersion(connection)]).toEqual([11, 2]);
     const indexes = connection.execute("SELECT COUNT(*) AS c FROM sqlite_master WHERE name LIKE 'idx_%'");
-    expect(indexes.rows.item(0)?.c).toBe(24);
+    expect(indexes.rows.item(0)?.c).toBe(27);
     const execute = vi.spyOn(connection, "execute");
     initDatabase();
     expect(execute).not.toHaveBeenCalled();

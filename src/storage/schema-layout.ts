@@ -216,6 +216,10 @@ export const SALES_INDEXES = [
   `idx_receipts_not_uploaded ON receipts(COALESCE(completed_at, created_at))
      WHERE status = 'paid' AND (synced IS NULL OR synced IN ('', '0'))`,
   "idx_receipts_missed_backup ON receipts(created_at) WHERE missed_backup IS NOT NULL",
+  "idx_sumup_transactions_receipt ON sumup_transactions(receipt_id)",
+  "idx_sumup_transactions_client ON sumup_transactions(client_transaction_id)",
+  `idx_sumup_transactions_watched ON sumup_transactions(created_at)
+     WHERE instr(raw_json, '"watchedSince"') > 0`,
   "idx_s3_backup_queue_status_created ON s3_backup_queue(status, created_at ASC)",
   "idx_s3_backup_queue_attempts ON s3_backup_queue(attempts, created_at)",
   "idx_s3_backup_pieces_key ON s3_backup_pieces(object_key)",

@@ -31,6 +31,8 @@ const ADDED_KEYS = [
   "checkout.serviceUnreachable",
   "checkout.affiliateRequired",
   "checkout.amountDiffers",
+  "paymentTerminal.surplus",
+  "checkout.lookIntoSumUp",
   "checkout.paymentUncertain",
   "checkout.endingCardPayment",
   "checkout.cardNotCharged",

@@ -8,8 +8,7 @@ import { beginAttempt, type CardCheckoutOptions, requireMinimumTotal, requirePay
 import { CardPaymentError } from "../card-errors";
 import { applyPaid, type CardPaymentResult, recordUnpaid } from "../payment-result";
 import { inReceiptTurn } from "../receipt-turns";
-import { settleAttempts } from "../settlement";
-import { cardTiming } from "../timing";
+import { settleBeforeCharge } from "../settlement";
 import { LITE_READER_ID, type SumUpTransaction } from "../transaction-store";
 import { isPaidStatus, type SumUpTransactionData } from "../transactions";
 import {
@@ -79,8 +78,8 @@ export async function checkoutReceiptLite(receipt: Receipt, options: CardCheckou
   // No signal: a payment on the module's own screen can't be taken back.
   return inReceiptTurn(receipt.id, undefined, async () => {
     // One on a reader of the card service may have been left open before the till changed to this one.
-    const earlier = await settleAttempts(receipt.id, { patienceMs: cardTiming.recheckMs });
-    if (earlier && !(earlier instanceof Error)) return earlier;
+    const earlier = await settleBeforeCharge(receipt.id);
+    if (earlier) return earlier;
     await logIn(affiliateKey, onProgress);
     await prepareMerchantCheckout().catch(() => {});
     requireMinimumTotal(receipt);

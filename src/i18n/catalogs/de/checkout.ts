@@ -40,6 +40,8 @@ export const checkout = {
   affiliateRequired: "Für Kartenzahlungen fehlt dieser Installation der Affiliate-Schlüssel von SumUp",
   amountDiffers:
     "Mit Karte sind schon {{paid}} bezahlt, der Beleg lautet aber auf {{total}}. Den Beleg anpassen oder die Zahlung in SumUp erstatten.",
+  lookIntoSumUp:
+    "SumUp hat für Beleg {{receiptId}} eine Kartenzahlung gemeldet, findet sie aber nicht. Bevor der Kunde noch einmal zahlt: in SumUp nachsehen, ob die Karte belastet wurde.",
   paymentStatus: "Zahlungsstatus: {{status}}",
   addItemsBeforeCheckout: "Vor dem Kassieren Artikel hinzufügen",
   unpricedLine: 'Vor dem Kassieren Preis für "{{name}}" festlegen',

@@ -22,6 +22,11 @@ export const paymentTerminal = {
     disconnected: "Getrennt",
     error: "Fehler",
   },
+  surplusTitle: "Zu erstatten",
+  surplus:
+    "Beleg {{receiptId}}: {{amount}} wurden von einer Karte abgebucht, aber keinem Beleg zugeordnet. Bitte in SumUp erstatten.",
+  surplusDone: "Erledigt",
+  surplusDoneFor: "Erstattung für Beleg {{receiptId}} erledigt",
   close: "Schließen",
   refresh: "Aktualisieren",
 };

@@ -38,6 +38,8 @@ export const checkout = {
   affiliateRequired: "This installation has no affiliate key for SumUp, which card payments need",
   amountDiffers:
     "{{paid}} have already been paid by card, but the receipt is for {{total}}. Change the receipt, or refund the payment in SumUp.",
+  lookIntoSumUp:
+    "SumUp reported a card payment for receipt {{receiptId}}, but can't find it. Look into SumUp before charging the customer again.",
   paymentStatus: "Payment status: {{status}}",
   addItemsBeforeCheckout: "Add items before checkout",
   unpricedLine: 'Set a price for "{{name}}" before checkout',

@@ -22,6 +22,10 @@ export const paymentTerminal = {
     disconnected: "Disconnected",
     error: "Error",
   },
+  surplusTitle: "To be refunded",
+  surplus: "Receipt {{receiptId}}: {{amount}} were charged to a card, but pay no receipt. Refund them in SumUp.",
+  surplusDone: "Done",
+  surplusDoneFor: "Refund for receipt {{receiptId}} done",
   close: "Close",
   refresh: "Refresh",
 };

@@ -1,0 +1,187 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { SumUpOptions } from "../../peers/sumup";
+import { completeCashReceipt, unparkReceipt } from "../sales/receipt-lifecycle";
+import { getReceipt } from "../sales/receipt-queries";
+import { registerSalesServices } from "../sales/services";
+import { openReceiptWith, resetTill } from "../sales/testing";
+import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
+import type { LeftPaymentSettled } from "./left-payments";
+import { deleteReader } from "./readers";
+import {
+  checkoutReceipt,
+  getSumUpStatus,
+  getSumUpTransactionForReceipt,
+  onLeftPaymentSettled,
+  startSumUpService,
+} from "./service";
+import { dismissSurplusCharge } from "./surplus-charges";
+import { cardTiming } from "./timing";
+
+/*
+ * The card service gives no record of its own of a checkout, so that only its look-up tells whether the customer has
+ * paid, and that knows nothing of finished payments for a while. All waits are a hundred times shorter than in a shop.
+ */
+
+let shop: CardShop;
+let settled: LeftPaymentSettled[];
+const signed = vi.fn(async () => {});
+
+async function open(options: SumUpOptions = {}): Promise<void> {
+  shop = await openCardShop({ hasCheckoutIds: false, ...options });
+}
+
+beforeEach(() => {
+  for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  resetTill();
+  signed.mockClear();
+  registerSalesServices({ finishTseTransaction: signed });
+  settled = [];
+  const stop = onLeftPaymentSettled((event) => settled.push(event));
+  return stop;
+});
+afterEach(async () => {
+  await shop.close();
+  vi.restoreAllMocks();
+});
+
+const statusOf = (id: string) => getReceipt(id)?.status;
+/** The till has seen that the reader asks for it. */
+async function tap(): Promise<void> {
+  await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.payment?.stage).toBe("waiting"));
+  await new Promise((resolve) => setTimeout(resolve, 2 * cardTiming.pollMs));
+  expect(shop.cards.present()).toBe(true);
+}
+const untilSettled = (count = 1) => vi.waitFor(() => expect(settled).toHaveLength(count), 5_000);
+
+/** The customer has paid, nobody waits, and the till takes the payment for none. */
+async function payUnheard(hidesEndedForMs: number): Promise<string> {
+  shop.cards.setMishaps({ hidesEndedForMs, webhooks: "never" });
+  const { id } = openReceiptWith({ price: 10 });
+  const left = new AbortController();
+  const payment = checkoutReceipt(getReceipt(id)!, { signal: left.signal });
+  await tap();
+  // At once, before the till sees that the card is being authorised.
+  left.abort();
+  await payment.catch(() => {});
+  await vi.waitFor(() => expect(shop.cards.ledger).toHaveLength(1));
+  return id;
+}
+
+test.each(["once", "never"] as const)(
+  "a look-up that is silent for 15 s charges nobody twice; webhooks: %s",
+  async (webhooks) => {
+    await open({ habits: { ...HASTY_READER, authorises: [4, 4] } });
+    shop.cards.setMishaps({ hidesEndedForMs: 150, webhooks });
+    const payment = checkoutReceipt(openReceiptWith({}));
+    await tap();
+    await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+    expect(shop.cards.ledger).toHaveLength(1);
+  },
+);
+
+test("after the service's message, silence frees the receipt only after ten minutes, and somebody is told", async () => {
+  await open({ habits: { ...HASTY_READER, authorises: [4, 4] } });
+  cardTiming.doubtMs = 600;
+  shop.cards.setMishaps({ hidesEndedForMs: 60_000 });
+  const { id } = openReceiptWith({});
+  const startedAt = performance.now();
+  const payment = checkoutReceipt(getReceipt(id)!);
+  await tap();
+  await expect(payment).rejects.toMatchObject({ key: "checkout.lookIntoSumUp" });
+  expect(performance.now() - startedAt).toBeGreaterThan(600);
+  expect(statusOf(id)).toBe("open");
+});
+
+describe("a customer who doesn't pay doesn't block the reader", () => {
+  async function leaveUnpaid(): Promise<string> {
+    const { id } = openReceiptWith({});
+    const left = new AbortController();
+    const payment = checkoutReceipt(getReceipt(id)!, { signal: left.signal });
+    await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.payment?.stage).toBe("waiting"));
+    left.abort();
+    await expect(payment).rejects.toThrow();
+    return id;
+  }
+
+  test("that doesn't tell what it does", async () => {
+    await open({ hasReaderStates: false });
+    const id = await leaveUnpaid();
+    startSumUpService();
+    await untilSettled();
+    expect([settled, statusOf(id)]).toEqual([[{ receiptId: id, isPaid: false }], "parked"]);
+  });
+
+  test.each([true, false])("that was removed; checkout ids: %s", async (hasCheckoutIds) => {
+    await open({ hasCheckoutIds });
+    cardTiming.doubtMs = 300;
+    const id = await leaveUnpaid();
+    await deleteReader(shop.readerId);
+    startSumUpService();
+    await untilSettled();
+    expect(statusOf(id)).toBe("parked");
+  });
+
+  test("after its minute, though its receipt is still pending", async () => {
+    await open({ hasReaderStates: false });
+    const id = await leaveUnpaid();
+    const next = openReceiptWith({});
+    await expect(checkoutReceipt(next)).rejects.toThrow(id);
+    await new Promise((resolve) => setTimeout(resolve, cardTiming.appearanceMs));
+    const payment = checkoutReceipt(next);
+    await tap();
+    await payment;
+    expect([statusOf(id), statusOf(next.id)]).toEqual(["pending", "paid"]);
+  });
+});
+
+describe("a charge that appears after the till had taken it for none", () => {
+  beforeEach(() => open({ habits: { ...HASTY_READER, authorises: [4, 4] } }));
+
+  test("pays the receipt that waits for its money", async () => {
+    const id = await payUnheard(800);
+    startSumUpService();
+    await untilSettled(2);
+    expect(settled.map(({ isPaid }) => isPaid)).toEqual([false, true]);
+    expect(getReceipt(id)).toMatchObject({ status: "paid", paymentMethod: "card" });
+    expect(signed).toHaveBeenCalledExactlyOnceWith(id, "card");
+  });
+
+  test("is found before the card is charged again", async () => {
+    const id = await payUnheard(800);
+    startSumUpService();
+    await untilSettled();
+    shop.cards.setMishaps({});
+    await expect(checkoutReceipt(unparkReceipt(id))).resolves.toMatchObject({ receiptId: id });
+    expect(shop.cards.ledger).toHaveLength(1);
+  });
+
+  test("waits for a second payment of the receipt, and is given back when that succeeds", async () => {
+    const id = await payUnheard(900);
+    startSumUpService();
+    await untilSettled();
+    shop.cards.setMishaps({ hidesEndedForMs: 900, webhooks: "once" });
+    const second = checkoutReceipt(unparkReceipt(id));
+    await tap();
+    const { transactionId } = await second;
+    await untilSettled(2);
+    expect(getReceipt(id)?.status).toBe("paid");
+    expect(getSumUpStatus().surplusCharges).toEqual([expect.objectContaining({ receiptId: id })]);
+    expect(getSumUpTransactionForReceipt(id)?.id).toBe(transactionId);
+    expect(signed).toHaveBeenCalledOnce();
+  });
+
+  test("is told until somebody has given it back, when the customer has paid in cash", async () => {
+    const id = await payUnheard(800);
+    startSumUpService();
+    await untilSettled();
+    const { total, lines } = unparkReceipt(id);
+    const paid = completeCashReceipt({ id, total, lines, cashGiven: 10 });
+    await untilSettled(2);
+    expect(settled[1]).toEqual({ receiptId: id, isPaid: false, warning: expect.stringMatching(/10,00.*erstatten/) });
+    expect([getReceipt(id), signed.mock.calls]).toEqual([paid, []]);
+    const [charge] = getSumUpStatus().surplusCharges;
+    expect(charge).toMatchObject({ receiptId: id, amountMinor: 1000 });
+    dismissSurplusCharge(charge!.id);
+    expect(getSumUpStatus().surplusCharges).toEqual([]);
+  });
+});
