@@ -53,3 +53,12 @@ test("a card payment that can't be asked about leaves the receipt pending and is
   expect(report).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id, status: "pending" }));
   expect(browser.getState()).toMatchObject({ recheckedId: null, selected: { status: "pending" } });
 });
+
+test("a receipt on show follows the end of its card payment that nobody waited for", async () => {
+  const { id } = await openSignableReceipt();
+  writeColumns(id, { status: "pending" });
+  const browser = new ReceiptBrowser(getReceipt(id));
+  writeColumns(id, { status: "parked" });
+  browser.followPayment({ receiptId: id, isPaid: false });
+  expect(browser.getState()).toMatchObject({ refreshKey: 1, selected: { id, status: "parked" } });
+});

@@ -1,4 +1,9 @@
-import { getSumUpTransactionForReceipt, recheckPendingReceipt, type SumUpTransaction } from "../payments/service";
+import {
+  getSumUpTransactionForReceipt,
+  type LeftPaymentSettled,
+  recheckPendingReceipt,
+  type SumUpTransaction,
+} from "../payments/service";
 import { printWithMessages } from "../printing/print-with-messages";
 import { printReceipt } from "../printing/service";
 import { getReceipt } from "../sales/receipt-queries";
@@ -76,8 +81,11 @@ export class ReceiptBrowser extends StateHolder<BrowserState> {
     this.setState({ refreshKey: refreshKey + 1, ...(isChanged && selectionOf(stored)) });
   };
 
+  /** A card payment that nobody waited for has come to its end. */
+  readonly followPayment = ({ receiptId }: LeftPaymentSettled): void => this.showStored(receiptId, {});
+
   /** As it is stored now. The cashier may have gone on to another receipt meanwhile. */
-  private showStored(id: string, changes: Partial<BrowserState>, onReceiptUpdated: ReceiptListener): void {
+  private showStored(id: string, changes: Partial<BrowserState>, onReceiptUpdated?: ReceiptListener): void {
     const { selected, refreshKey } = this.getState();
     const stored = getReceipt(id);
     this.setState({
@@ -85,7 +93,7 @@ export class ReceiptBrowser extends StateHolder<BrowserState> {
       refreshKey: refreshKey + 1,
       ...(stored && selected?.id === id && selectionOf(stored)),
     });
-    if (stored) onReceiptUpdated(stored);
+    if (stored) onReceiptUpdated?.(stored);
   }
 
   /** Asks what became of a card payment. What it comes to shows on the receipt. */

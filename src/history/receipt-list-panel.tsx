@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { t } from "../i18n";
+import { onLeftPaymentSettled } from "../payments/service";
 import { errorMessage } from "../platform/values";
 import type { BindPanelAction } from "../pos/tiles/panel-actions";
 import type { ReceiptRenderResult } from "../printing/receipt-render";
@@ -59,6 +60,7 @@ export function ReceiptListPanel(props: ReceiptListPanelProps) {
   useEffect(() => onViewingReceiptChange(selected), [selected, onViewingReceiptChange]);
   useEffect(() => () => onViewingReceiptChange(null), [onViewingReceiptChange]);
   useEffect(() => onReceiptTseDataChange(browser.followTse), [browser]);
+  useEffect(() => onLeftPaymentSettled(browser.followPayment), [browser]);
 
   useEffect(() => {
     if (reconciliationId === null || !onReconciliationReport) return;
@@ -89,10 +91,10 @@ export function ReceiptListPanel(props: ReceiptListPanelProps) {
   const isPrintHeld = useLentAction(props.onBindPrint, isPaid(selected) ? printSelected : printReport);
 
   const open = (entry: ReceiptListRow) => {
+    // A card payment may have come to its end since the list was read.
     const receipt = getReceipt(entry.id);
-    if (hasStatus(entry, "parked", "open")) {
-      if (receipt) props.onOpenReceipt?.(receipt);
-    } else if (receipt) browser.select(receipt);
+    if (receipt && hasStatus(receipt, "parked", "open")) props.onOpenReceipt?.(receipt);
+    else if (receipt) browser.select(receipt);
   };
 
   const detail = selected && (
