@@ -108,8 +108,8 @@ test("a card sale is declined, tried again and paid, in German and in English", 
   const { page } = cashier;
   await pairReader();
   for (const [language, waiting, declined] of [
-    ["de", "Warten auf Karte", "Zahlung fehlgeschlagen"],
-    ["en", "Waiting for Card", "Payment failed"],
+    ["de", "Warten auf Karte", "Es wurde nichts abgebucht"],
+    ["en", "Waiting for Card", "Nothing was charged"],
   ] as const) {
     await cashier.press("settings-section-baseinfo");
     await cashier.press(`language-${language}`);

@@ -56,7 +56,10 @@ export function throwIfSuperseded(signal: AbortSignal | undefined): void {
 }
 
 const PAYMENT_ERRORS: Record<string, [key: string, english: string]> = {
-  FAILED: ["checkout.paymentFailed", "Payment failed"],
+  FAILED: [
+    "checkout.paymentDeclined",
+    "The card was declined or the payment cancelled. Nothing was charged. The customer can pay with another card or in cash.",
+  ],
   CANCELLED: ["checkout.paymentCancelled", "Payment cancelled"],
   CANCELED: ["checkout.paymentCancelled", "Payment cancelled"],
   REFUNDED: ["checkout.paymentRefunded", "The payment was refunded"],

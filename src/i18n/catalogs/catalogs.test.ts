@@ -33,6 +33,7 @@ const ADDED_KEYS = [
   "checkout.amountDiffers",
   "paymentTerminal.surplus",
   "checkout.lookIntoSumUp",
+  "checkout.paymentDeclined",
   "checkout.paymentUncertain",
   "checkout.endingCardPayment",
   "checkout.cardNotCharged",

@@ -34,6 +34,8 @@ export const checkout = {
   paymentApproved: "Zahlung genehmigt",
   paymentFailed: "Zahlung fehlgeschlagen",
   paymentCancelled: "Zahlung abgebrochen",
+  paymentDeclined:
+    "Die Karte wurde abgelehnt oder die Zahlung abgebrochen. Es wurde nichts abgebucht. Der Kunde kann mit einer anderen Karte oder bar zahlen.",
   paymentRefunded: "Die Zahlung wurde erstattet",
   readerOffline: "Das Terminal ist offline. Ist es eingeschaltet und im Netz?",
   serviceUnreachable: "SumUp ist nicht erreichbar ({{message}})",

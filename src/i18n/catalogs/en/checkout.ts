@@ -32,6 +32,8 @@ export const checkout = {
   paymentApproved: "Payment approved",
   paymentFailed: "Payment failed",
   paymentCancelled: "Payment cancelled",
+  paymentDeclined:
+    "The card was declined or the payment cancelled. Nothing was charged. The customer can pay with another card or in cash.",
   paymentRefunded: "The payment was refunded",
   readerOffline: "Reader is offline. Is it switched on and connected?",
   serviceUnreachable: "SumUp cannot be reached ({{message}})",
