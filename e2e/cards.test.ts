@@ -161,6 +161,21 @@ test("a customer who pays in cash after all waits for nothing but the proof that
   expect(cards.ledger).toEqual([]);
 });
 
+test("without an affiliate key, settings and status say that nobody can pay by card", async () => {
+  shop = await startShop({ cards, deployment: { sumUpAffiliateKey: "" } });
+  cashier = new Cashier(shop.till.page);
+  const { page } = cashier;
+  const warning = page.getByText("fehlt dieser Installation der Affiliate-Schlüssel");
+  await cashier.press("pos-payment-terminal");
+  await warning.waitFor();
+  await screenshot(page, "cards-no-affiliate-status");
+  await page.getByText("Schließen").click();
+  await cashier.press("pos-settings");
+  await cashier.press("settings-section-sumup");
+  await warning.waitFor();
+  await screenshot(page, "cards-no-affiliate-settings");
+});
+
 test("a charge that turns up after the customer has paid in cash is told until somebody has refunded it", async () => {
   shop = await startShop({ cards });
   cashier = new Cashier(shop.till.page);

@@ -47,8 +47,11 @@ export function PaymentTerminalAction({ paymentActive = false }: { paymentActive
     setNow(Date.now());
     refresh();
   };
-  const needsHelp = status.surplusCharges.length > 0;
-  const problem = status.lastError || (status.phase === "offline" && t("checkout.readerOffline"));
+  const needsHelp = status.lacksAffiliateKey || status.surplusCharges.length > 0;
+  const problem =
+    (status.lacksAffiliateKey && t("checkout.affiliateRequired")) ||
+    status.lastError ||
+    (status.phase === "offline" && t("checkout.readerOffline"));
   return (
     <StatusAction
       icon={status.phase === "not-configured" ? "credit-card-off-outline" : "credit-card-outline"}

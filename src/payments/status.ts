@@ -49,6 +49,8 @@ export interface SumUpStatus extends ReaderSnapshot {
   cardVariant: SumUpCardVariant | null;
   running: boolean;
   polling: boolean;
+  /** All looks ready, but no payment could begin. */
+  lacksAffiliateKey: boolean;
   iot: SumUpIotStatus;
   /** Paid by card, but taken by no receipt: somebody has to give them back. Newest last. */
   surplusCharges: readonly SumUpTransaction[];
@@ -112,6 +114,7 @@ export function getAggregateStatus(): SumUpStatus {
     cardVariant: settings.cardVariant,
     running: isStarted && configured,
     polling: isPolling,
+    lacksAffiliateKey: configured && !settings.affiliateKey.trim(),
     surplusCharges,
     merchantCode: settings.cardVariant === "lite" ? reader.merchantCode : settings.merchantCode,
     readerId: reader.readerId || getSumUpReaderId(),

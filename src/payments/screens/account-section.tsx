@@ -1,11 +1,13 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { nativeModule } from "../../platform/platform";
+import { ErrorText } from "../../shell/widgets/error-text";
 import { FormCard } from "../../shell/widgets/form-card";
 import { FormHeading } from "../../shell/widgets/form-heading";
 import { Button } from "../../shell/widgets/kit";
 import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { maskApiKey } from "../credential-checks";
+import { getSumUpStatus } from "../service";
 import { IOT_ENTRIES } from "./settings-editor";
 import { SumUpEntry, type SumUpSectionProps } from "./sumup-entry";
 
@@ -64,6 +66,7 @@ export function SumUpConnectedSummary({ state: { saved } }: SumUpSectionProps) {
         supportingText={t("sumup.disconnectHint")}
       />
       <ReadOnlyField mono label={t("sumup.webhook")} value={saved.webhook || t("common.none")} />
+      <ErrorText text={getSumUpStatus().lacksAffiliateKey ? t("checkout.affiliateRequired") : ""} />
     </FormCard>
   );
 }
