@@ -167,7 +167,8 @@ export function listSumUpTransactionsForReceipt(receiptId: string): SumUpTransac
 export function listPendingSumUpTransactionsForReader(readerId: string): SumUpTransaction[] {
   return select(
     `JOIN receipts ON receipts.id = attempt.receipt_id
-     WHERE attempt.reader_id = ? AND receipts.status = 'pending' ${NEWEST_FIRST}`,
+     WHERE attempt.reader_id = ? AND receipts.status IN ('parked', 'pending') AND receipts.status = 'pending'
+     ${NEWEST_FIRST}`,
     readerId,
   );
 }
