@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { type SumUpPeer, startSumUp } from "../../peers/sumup";
+import { type SumUpMishaps, type SumUpPeer, startSumUp } from "../../peers/sumup";
 import { startWebhookBroker } from "../../peers/webhook-broker";
 import { createRandom, type Random } from "../harness/random";
 import { TillProcess } from "./till-process";
@@ -12,12 +12,21 @@ const HASTE = 20;
 /** A reader that doesn't tell what it does can keep a receipt for ten minutes when the till is killed. */
 const NOT_SETTLED_AFTER_MS = 800_000 / HASTE;
 
+/** Until a charge is found that the service had lost sight of. */
+const NOT_FOUND_AFTER_MS = 100_000 / HASTE;
+
 const after = (random: Random, longestMs: number) => sleep((random.next() * longestMs) / HASTE);
 
 interface Shop {
   till: TillProcess;
   cards: SumUpPeer;
   random: Random;
+  /** The service knows nothing of a finished payment for longer than anybody can wait: a second charge is possible. */
+  isForgetful: boolean;
+  /** Of each sale, whatever else happens. */
+  mishaps: Partial<SumUpMishaps>;
+  /** Charges that the cashier had to refund so far. */
+  refunds: number;
 }
 
 /** Sales with everything that can happen to them, one after the other; answers what till and card service disagree on. */
@@ -33,7 +42,7 @@ export async function sellAtRandom(seed: number, count: number, address: string)
     sendWebhook: broker.send,
     habits: {
       appears: span(200, 2_000),
-      authorises: span(500, 2_000),
+      authorises: span(200, 2_000),
       hearsTerminate: span(50, 300),
       recovers: span(0, 5_000),
       patienceMs: 60_000 / HASTE,
@@ -49,11 +58,17 @@ export async function sellAtRandom(seed: number, count: number, address: string)
     const { merchantCode, apiKey } = cards;
     const account = { merchantCode, apiKey, pairingCode: "ABCD1234", webhook: "https://hooks.test/", ...broker.access };
     await till.call("connect", account);
-    const shop = { till, cards, random };
+    const shop = { till, cards, random, isForgetful: false, mishaps: {}, refunds: 0 };
     const problems: string[] = [];
     for (let sale = 0; sale < count && problems.length === 0; sale++) {
       const happened = await sellOnce(shop);
-      problems.push(...(await compare(shop)).map((problem) => `seed ${seed}, sale ${sale}: ${problem}\n${happened}`));
+      const endMs = Date.now() + NOT_FOUND_AFTER_MS;
+      let differences = await compare(shop);
+      while (shop.isForgetful && differences.length > 0 && Date.now() < endMs) {
+        await sleep(1_000 / HASTE);
+        differences = await compare(shop);
+      }
+      problems.push(...differences.map((problem) => `seed ${seed}, sale ${sale}: ${problem}\n${happened}`));
     }
     if (problems.length === 0)
       problems.push(...(await findBlockedReader(shop)).map((problem) => `seed ${seed}: ${problem}`));
@@ -72,6 +87,12 @@ async function sellOnce(shop: Shop): Promise<string> {
   const startedAt = Date.now();
   const tell = (text: string) => story.push(`  +${Date.now() - startedAt} ${text}`);
   till.log.length = 0;
+  shop.isForgetful = false;
+  const isSlow = random.isLikely(0.5);
+  shop.mishaps = isSlow
+    ? { hidesEndedForMs: (random.next() * 15_000) / HASTE, webhooks: random.pick(["once", "never"] as const) }
+    : {};
+  cards.setMishaps(shop.mishaps);
 
   const id = await till.call("ring", (100 + random.below(9_900)) / 100);
   if (!id) throw new Error(`No receipt: ${JSON.stringify(await till.call("look"))}`);
@@ -109,9 +130,10 @@ async function sellOnce(shop: Shop): Promise<string> {
   isServed = true;
   await over;
   cards.setFaults({});
-  cards.setMishaps({});
   setReadersOnline(cards, true);
+  if (!shop.isForgetful) cards.setMishaps(shop.mishaps);
   await settle(shop, id, tell);
+  cards.setMishaps({});
   return [...story, ...till.log].join("\n");
 }
 
@@ -149,16 +171,23 @@ async function killTill(shop: Shop, tell: (text: string) => void): Promise<void>
   till.start();
 }
 
-async function misbehave({ cards, random }: Shop, tell: (text: string) => void): Promise<void> {
+async function misbehave(shop: Shop, tell: (text: string) => void): Promise<void> {
+  const { cards, random, mishaps } = shop;
   const [name, begin, end = () => {}] = random.pick<[string, () => void, (() => void)?]>([
     ["no network", () => cards.setFaults({ drop: true }), () => cards.setFaults({})],
     ["slow network", () => cards.setFaults({ delayMs: 1_500 / HASTE }), () => cards.setFaults({})],
     ["the next call fails", () => cards.setFaults({ failStatus: 500, times: 1 })],
     ["too many requests", () => cards.setFaults({ failStatus: 429, times: 3 })],
-    ["checkout unanswered", () => cards.setMishaps({ unansweredCheckouts: 1 })],
-    ["finished payments hidden", () => cards.setMishaps({ hidesEndedForMs: (random.next() * 15_000) / HASTE })],
-    ["no webhooks", () => cards.setMishaps({ webhooks: "never" })],
-    ["webhooks twice", () => cards.setMishaps({ webhooks: "twice" })],
+    ["checkout unanswered", () => cards.setMishaps({ ...mishaps, unansweredCheckouts: 1 })],
+    [
+      "finished payments lost",
+      () => {
+        shop.isForgetful = true;
+        cards.setMishaps({ hidesEndedForMs: 600_000, webhooks: random.pick(["once", "never"]) });
+      },
+    ],
+    ["no webhooks", () => cards.setMishaps({ ...mishaps, webhooks: "never" })],
+    ["webhooks twice", () => cards.setMishaps({ ...mishaps, webhooks: "twice" })],
     ["reader offline", () => setReadersOnline(cards, false), () => setReadersOnline(cards, true)],
   ]);
   await after(random, 3_000);
@@ -205,19 +234,20 @@ async function findBlockedReader({ till, cards }: Shop): Promise<string[]> {
   return [`the reader stays blocked: ${[...messages].join(" / ")}`];
 }
 
-/** Every charge is a receipt paid by card, and the other way round. */
-async function compare({ till, cards }: Shop): Promise<string[]> {
+/** Every charge is a receipt paid by card or, after the worst, one that the cashier is told to refund. */
+async function compare(shop: Shop): Promise<string[]> {
+  const { till, cards } = shop;
   const receipts = await till.call("listReceipts");
-  const charges = new Map<string, number[]>();
-  for (const { description, amountMinor } of cards.ledger) {
-    charges.set(description, [...(charges.get(description) ?? []), amountMinor]);
-  }
-  const unknown = [...charges.keys()].filter((id) => !receipts.some((receipt) => receipt.id === id));
-  if (unknown.length > 0) return [`charged, but unknown to the till: ${unknown.join()}`];
+  const surplus = await till.call("listSurplusCharges");
+  if (surplus.length > shop.refunds && !shop.isForgetful) return [`charged twice: ${JSON.stringify(surplus)}`];
+  shop.refunds = surplus.length;
+  const unknown = cards.ledger.filter(({ description }) => !receipts.some(({ id }) => id === description));
+  if (unknown.length > 0) return [`charged, but unknown to the till: ${JSON.stringify(unknown)}`];
   return receipts.flatMap(({ id, status, total, paymentMethod }) => {
-    const expected = status === "paid" && paymentMethod === "card" ? [Math.round(total * 100)] : [];
-    const charged = charges.get(id) ?? [];
-    const isSettled = status === "paid" && String(expected) === String(charged);
+    const expected = surplus.filter(({ receiptId }) => receiptId === id).map(({ amountMinor }) => amountMinor);
+    if (status === "paid" && paymentMethod === "card") expected.push(Math.round(total * 100));
+    const charged = cards.ledger.filter(({ description }) => description === id).map(({ amountMinor }) => amountMinor);
+    const isSettled = status === "paid" && String(expected.sort()) === String(charged.sort());
     return isSettled
       ? []
       : [`${id} is ${status} by ${paymentMethod}, ${total}; charged ${charged.join(" and ") || "nothing"}`];

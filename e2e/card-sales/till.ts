@@ -99,6 +99,10 @@ async function start({ dataFolder, deployment, haste }: TillStart) {
         paymentMethod,
       }));
     },
+    /** What the till tells the cashier to refund. */
+    async listSurplusCharges() {
+      return payments.getSumUpStatus().surplusCharges.map(({ receiptId, amountMinor }) => ({ receiptId, amountMinor }));
+    },
     async listAttempts(receiptId: string) {
       return getDatabase().execute("SELECT * FROM sumup_transactions WHERE receipt_id = ?", [receiptId]).rows._array;
     },
