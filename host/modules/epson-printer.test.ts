@@ -1,11 +1,14 @@
 import { once } from "node:events";
 import { connect } from "node:net";
+import { performance } from "node:perf_hooks";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openEndlessPort } from "../../peers/endless-sender";
 import { type ReceiptPrinterPeer, startReceiptPrinter } from "../../peers/receipt-printer";
 import { setDeployment } from "../../src/platform/deployment";
 import { makePicture, makeRightEdge } from "../../src/testing/pictures";
 import { createEpsonPrinterModule } from "./epson-printer";
+import { zplPrinter } from "./zpl-printer";
 
 const TARGET = "TCP:127.0.0.1[local_printer]";
 
@@ -123,4 +126,22 @@ test.each([
 ])("%s fails with a reason", async (target, code) => {
   peer.unit.change({ isSilent: true });
   await expect(printer.connect(target, "", 200)).rejects.toMatchObject({ code });
+});
+
+const receiptStatus = () => printer.connect(TARGET, "", 5000);
+const labelStatus = (port: number) =>
+  zplPrinter.transactTcp("127.0.0.1", port, Buffer.from("~HS\r\n").toString("base64"), true, 3000);
+
+test.each<[what: string, text: string | Buffer, ask: (port: number) => Promise<unknown>]>([
+  ["receipt printer sends a name", "_EPSON ", receiptStatus],
+  ["receipt printer sends nothing of meaning", Buffer.from([0x80]), receiptStatus],
+  ["receipt printer sends answers that nobody asked for", Buffer.from([0x12, 0, 0x10, 0, 0, 0]), receiptStatus],
+  ["label printer sends text", "030,0,0,1245,", labelStatus],
+])("What a %s without end is refused at once and holds nobody up", async (_what, text, ask) => {
+  const port = await openEndlessPort(text);
+  setDeployment({ printerRawPort: port.port });
+  const before = performance.eventLoopUtilization();
+  await expect(ask(port.port)).rejects.toMatchObject({ code: "PRINTER_ENDLESS" });
+  expect(performance.eventLoopUtilization(before).active).toBeLessThan(500);
+  await port.close();
 });

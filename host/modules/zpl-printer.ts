@@ -49,6 +49,8 @@ async function exchange(
   }
   // Others wait for the printer while the connection stands.
   await line.close(CLOSING_LIMIT_MS);
+  const end = await line.closed;
+  if (expectResponse && end.code === "PRINTER_ENDLESS") throw end;
   if (expectResponse && chunks.length === 0) {
     throw new PrinterError(
       "LABEL_PRINTER_SILENT",

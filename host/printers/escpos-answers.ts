@@ -12,28 +12,30 @@ export type EscPosAnswer =
   | { kind: "processed" };
 
 const STATUS_BYTES = 4;
+/** Names have up to 80 characters. What goes on for longer is none, and the next answer begins somewhere in it. */
+const MAX_TEXT_BYTES = 200;
 const TEXT_STARTS: Record<number, "text" | "fence"> = { 95: "text", 55: "fence" };
 
 /** Answers carry no length: the first byte tells which one it is. */
 export function createAnswerReader(onAnswer: (answer: EscPosAnswer) => void): (chunk: Buffer) => void {
-  let bytes: Buffer = Buffer.alloc(0);
+  let rest: Buffer = Buffer.alloc(0);
 
-  /** The length of the answer at the beginning; 0 while it is incomplete. */
-  function readFirst(): number {
-    const first = bytes[0]!;
+  /** The length of the answer that begins there; 0 while it is incomplete. */
+  function readAnswer(bytes: Buffer, start: number): number {
+    const first = bytes[start]!;
     if ((first & 0x93) === 0x10) {
-      if (bytes.length < STATUS_BYTES) return 0;
-      onAnswer({ kind: "status", word: bytes.readUIntLE(0, 3) });
+      if (bytes.length - start < STATUS_BYTES) return 0;
+      onAnswer({ kind: "status", word: bytes.readUIntLE(start, 3) });
       return STATUS_BYTES;
     }
     const kind = TEXT_STARTS[first];
     if (kind) {
-      const end = bytes.indexOf(0);
-      if (end < 0) return 0;
-      const text = bytes.toString("latin1", 1, end);
+      const length = bytes.subarray(start, start + MAX_TEXT_BYTES).indexOf(0);
+      if (length < 0) return bytes.length - start < MAX_TEXT_BYTES ? 0 : 1;
+      const text = bytes.toString("latin1", start + 1, start + length);
       // The id follows a quotation mark.
       onAnswer(kind === "text" ? { kind, text } : { kind, id: text.slice(1) });
-      return end + 1;
+      return length + 1;
     }
     if ((first & 0x93) === 0x12) onAnswer({ kind: "realtime", bits: first });
     else if ((first & 0x90) === 0) onAnswer({ kind: "processed" });
@@ -41,11 +43,9 @@ export function createAnswerReader(onAnswer: (answer: EscPosAnswer) => void): (c
   }
 
   return (chunk) => {
-    bytes = Buffer.concat([bytes, chunk]);
-    while (bytes.length > 0) {
-      const length = readFirst();
-      if (length === 0) return;
-      bytes = bytes.subarray(length);
-    }
+    const bytes = Buffer.concat([rest, chunk]);
+    let start = 0;
+    for (let length = 1; length > 0 && start < bytes.length; start += length) length = readAnswer(bytes, start);
+    rest = bytes.subarray(start);
   };
 }

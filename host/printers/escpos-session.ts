@@ -69,7 +69,8 @@ interface Waiting {
 export class EscPosSession {
   private line!: PrinterLine;
   private waiting: Waiting | undefined;
-  private isOpen = true;
+  /** Why the line is down. */
+  private end: PrinterError | undefined;
   private word = 0;
   private isJobDone: ((answer: EscPosAnswer) => boolean) | undefined;
 
@@ -82,9 +83,9 @@ export class EscPosSession {
     const session = new EscPosSession(deadline, onStatus);
     const readAnswers = createAnswerReader((answer) => session.receive(answer));
     session.line = await openLine(address, deadline - Date.now(), readAnswers);
-    void session.line.closed.then(() => {
-      session.isOpen = false;
-      session.waiting?.settle(new PrinterError("PRINTER_LOST", "The printer closed the connection"));
+    void session.line.closed.then((reason) => {
+      session.end = reason;
+      session.waiting?.settle(reason);
     });
     return session;
   }
@@ -107,6 +108,7 @@ export class EscPosSession {
       names.maker = (await this.ask([0x1d, 0x49, MAKER], "text", deadline)).text;
       names.model = (await this.ask([0x1d, 0x49, MODEL], "text", deadline)).text;
     } catch {
+      if (this.end) throw this.end;
       // Answers don't say what they answer: after a question without one, the next is not asked.
     }
     return names;
@@ -146,14 +148,14 @@ export class EscPosSession {
 
   /** Whether a job was interrupted that the printer has not finished. */
   hasRest(): boolean {
-    return this.isOpen && this.isJobDone !== undefined;
+    return !this.end && this.isJobDone !== undefined;
   }
 
   /** Half a picture in the printer would swallow the next job, so the rest of an interrupted one is delivered first. */
   async close(): Promise<void> {
     // A printer that was switched off and on refuses what is said to it; without a word, the old line would seem to stand.
     const nudge = setInterval(() => this.hasRest() && this.line.write(ASK_STATUS), NUDGE_INTERVAL_MS);
-    while (this.isJobDone && this.isOpen) {
+    while (this.isJobDone && !this.end) {
       const isDone = await this.wait(this.isJobDone, false, Date.now() + REST_LIMIT_MS).then(
         () => true,
         () => false,
@@ -182,6 +184,7 @@ export class EscPosSession {
   }
 
   private wait(accepts: Waiting["accepts"], endsWithStop: boolean, deadline: number): Promise<EscPosAnswer> {
+    if (this.end) return Promise.reject(this.end);
     return new Promise((resolve, reject) => {
       const timer = setTimeout(
         () => this.waiting?.settle(new PrinterError("PRINTER_SILENT", "The printer does not answer")),

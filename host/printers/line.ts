@@ -11,8 +11,8 @@ export interface PrinterLine {
   write(bytes: Uint8Array): void;
   /** Ends when all is delivered, at the latest after the limit. */
   close(limitMs: number): Promise<void>;
-  /** Settles when the line is down, by whomever. */
-  closed: Promise<void>;
+  /** Settles when the line is down, by whomever, with the reason for those who still wait for an answer. */
+  closed: Promise<PrinterError>;
 }
 
 /** `code` lets the page say it in the user's language. */
@@ -25,6 +25,8 @@ export class PrinterError extends Error {
   }
 }
 
+/** Answers have some hundred bytes. A printer that says more to one word of the till is broken, or is none. */
+const MAX_ANSWER_BYTES = 16_000;
 const USB_PAUSE_MS = 20;
 const USB_READ_BYTES = 4096;
 
@@ -40,6 +42,26 @@ function unreachable(reason: string): PrinterError {
   return new PrinterError("PRINTER_UNREACHABLE", `The printer can't be reached (${reason})`);
 }
 
+/** Tells whether the line may go on, and afterwards why it came down. */
+function createListener(onData: (bytes: Buffer) => void) {
+  let answeredBytes = 0;
+  return {
+    onWrite() {
+      answeredBytes = 0;
+    },
+    take(bytes: Buffer): boolean {
+      answeredBytes += bytes.length;
+      const isSane = answeredBytes <= MAX_ANSWER_BYTES;
+      if (isSane) onData(bytes);
+      return isSane;
+    },
+    explainEnd: () =>
+      answeredBytes > MAX_ANSWER_BYTES
+        ? new PrinterError("PRINTER_ENDLESS", "The printer sends without end")
+        : new PrinterError("PRINTER_LOST", "The printer closed the connection"),
+  };
+}
+
 function openTcpLine(
   address: { host: string; port: number },
   timeoutMs: number,
@@ -48,8 +70,9 @@ function openTcpLine(
   return new Promise((resolve, reject) => {
     const socket = connect({ ...address, noDelay: true });
     const timer = setTimeout(() => socket.destroy(unreachable("timeout")), timeoutMs);
-    const closed = new Promise<void>((settle) => socket.once("close", () => settle()));
-    socket.on("data", onData);
+    const listener = createListener(onData);
+    const closed = new Promise<PrinterError>((settle) => socket.once("close", () => settle(listener.explainEnd())));
+    socket.on("data", (bytes) => listener.take(bytes) || socket.destroy());
     socket.on("error", (error: NodeJS.ErrnoException) => {
       clearTimeout(timer);
       reject(error instanceof PrinterError ? error : unreachable(error.code ?? error.message));
@@ -57,7 +80,10 @@ function openTcpLine(
     socket.once("connect", () => {
       clearTimeout(timer);
       resolve({
-        write: (bytes) => void socket.write(bytes),
+        write(bytes) {
+          listener.onWrite();
+          socket.write(bytes);
+        },
         async close(limitMs) {
           // Destroyed at once, the socket would take the end of the receipt with it.
           socket.end();
@@ -78,6 +104,7 @@ async function openUsbLine(path: string, onData: (bytes: Buffer) => void): Promi
     throw unreachable(error.code ?? error.message);
   });
   const queue: Uint8Array[] = [];
+  const listener = createListener(onData);
   let isOpen = true;
   let isDraining = false;
 
@@ -94,8 +121,8 @@ async function openUsbLine(path: string, onData: (bytes: Buffer) => void): Promi
     const buffer = Buffer.alloc(USB_READ_BYTES);
     while (isOpen) {
       const length = await attempt(async () => (await file.read(buffer, 0, buffer.length, null)).bytesRead);
-      if (length > 0) onData(Buffer.from(buffer.subarray(0, length)));
-      else await sleep(USB_PAUSE_MS);
+      if (length === 0) await sleep(USB_PAUSE_MS);
+      else if (!listener.take(Buffer.from(buffer.subarray(0, length)))) isOpen = false;
     }
   }
 
@@ -112,9 +139,12 @@ async function openUsbLine(path: string, onData: (bytes: Buffer) => void): Promi
     isDraining = false;
   }
 
-  const closed = receive().then(() => file.close());
+  const closed = receive()
+    .then(() => file.close())
+    .then(listener.explainEnd);
   return {
     write(bytes) {
+      listener.onWrite();
       if (bytes.length > 0) queue.push(bytes);
       void deliver();
     },

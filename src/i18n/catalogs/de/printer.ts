@@ -124,6 +124,8 @@ export const printer = {
     PRINTER_SILENT: "Der Drucker antwortet nicht.",
     PRINTER_STUCK:
       "Der Drucker wartet noch auf den Rest eines abgebrochenen Drucks. Bitte aus- und wieder einschalten, dann noch einmal drucken.",
+    PRINTER_ENDLESS:
+      "Der Drucker sendet ununterbrochen unverständliche Daten. Bitte aus- und wieder einschalten und die Adresse prüfen.",
     PRINTER_BUSY: "Der Drucker ist beschäftigt. Es wurde nichts gedruckt.",
     PRINTER_OFFLINE: "Der Drucker ist offline.",
     PRINT_UNCONFIRMED: "Der Drucker hat den Druck nicht bestätigt. Bitte nachsehen, bevor Sie erneut drucken.",

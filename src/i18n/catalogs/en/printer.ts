@@ -123,6 +123,8 @@ export const printer = {
     PRINTER_SILENT: "The printer does not answer.",
     PRINTER_STUCK:
       "The printer still waits for the rest of a print that broke off. Please switch it off and on again, then print once more.",
+    PRINTER_ENDLESS:
+      "The printer keeps sending data that makes no sense. Please switch it off and on again and check its address.",
     PRINTER_BUSY: "The printer is busy. Nothing was printed.",
     PRINTER_OFFLINE: "The printer is offline.",
     PRINT_UNCONFIRMED: "The printer did not confirm the print. Please look before you print again.",

@@ -1,0 +1,24 @@
+import type { Socket } from "node:net";
+import type { Writable } from "node:stream";
+import { type OneClientPort, openOneClientPort } from "./one-client-port";
+
+const PIECE_BYTES = 64 * 1024;
+
+/** Writes the text over and over, as fast as the other side takes it, until that one hangs up. */
+export function sendWithoutEnd(target: Writable, text: string | Buffer): void {
+  const piece = Buffer.concat(Array(Math.ceil(PIECE_BYTES / text.length)).fill(Buffer.from(text)));
+  const send = () => {
+    while (!target.destroyed && target.write(piece));
+  };
+  target.on("drain", send);
+  target.on("error", () => {});
+  send();
+}
+
+/** Stands where a printer should: a broken one, or another service altogether. */
+export function openEndlessPort(text: string | Buffer, port = 0): Promise<OneClientPort> {
+  return openOneClientPort(port, (client: Socket) => {
+    client.resume();
+    sendWithoutEnd(client, text);
+  });
+}
