@@ -20,8 +20,11 @@ function findMethod(modules: ModuleTable, module: string, method: string): Metho
 /** Carries out the page's calls. A call's signal aborts on the page's wish and when the page goes away. */
 export function serveNativeCalls(socket: WebSocket, modules: ModuleTable): void {
   const calls = new Map<number, AbortController>();
+  /** Settles when all that was said so far has left the host. */
+  let isFlushed = Promise.resolve();
   const line = createLine<HostMessage, PageMessage>((frame) => {
-    if (socket.readyState === socket.OPEN) socket.send(frame);
+    if (socket.readyState !== socket.OPEN) return;
+    isFlushed = new Promise((resolve) => socket.send(frame, () => resolve()));
   });
 
   async function run(
@@ -67,7 +70,9 @@ export function serveNativeCalls(socket: WebSocket, modules: ModuleTable): void 
       callback:
         (callback) =>
         (...args: unknown[]) =>
-          say({ kind: "callback", id: call.id, callback, args }).catch(() => undefined),
+          say({ kind: "callback", id: call.id, callback, args })
+            .then(() => isFlushed)
+            .catch(() => undefined),
     });
   }
 

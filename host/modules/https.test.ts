@@ -5,6 +5,7 @@ import { setTimeout } from "node:timers/promises";
 import tls from "node:tls";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createServerIdentity, type ServerIdentity } from "../../peers/certificates";
+import { sendWithoutEnd } from "../../peers/endless-sender";
 import { type Peer, startPeer } from "../../peers/peer";
 import { https } from "./https";
 
@@ -22,6 +23,10 @@ beforeAll(async () => {
       if (path === "/loop") return { status: 302, headers: { Location: "/loop" } };
       if (path === "/large") return { body: "x".repeat(5_000) };
       response.writeHead(200);
+      if (path === "/flood") {
+        sendWithoutEnd(response, "x");
+        return undefined;
+      }
       response.write("the first piece only");
       return undefined;
     },
@@ -64,6 +69,7 @@ test.each([
   ["the whole time", { timeoutMs: 200 }, "timeout"],
   ["silence", { idleTimeoutMs: 200 }, "timeout"],
   ["the size", { path: "/large", maxBytes: 4_000 }, "too-large"],
+  ["the size, if none is named,", { path: "/flood", idleTimeoutMs: 5_000 }, "too-large"],
   ["the caller", { abortAfterMs: 200 }, "aborted"],
 ])(
   "a limit on %s also ends a body that has begun",
@@ -76,6 +82,19 @@ test.each([
     await expect(https.request({ url: plain.url + path, signal, ...limits })).rejects.toMatchObject({ code });
   },
 );
+
+test("a reader that can't keep up holds the server back instead of filling the memory", async () => {
+  const controller = new AbortController();
+  const started = process.memoryUsage().rss;
+  const stream = https.stream(
+    { url: `${plain.url}/flood`, timeoutMs: 0, signal: controller.signal },
+    { onHead: () => {}, onText: () => new Promise(() => {}) },
+  );
+  await setTimeout(500);
+  expect(process.memoryUsage().rss - started).toBeLessThan(50_000_000);
+  controller.abort();
+  await expect(stream).rejects.toMatchObject({ code: "aborted" });
+});
 
 test("a large body is sent whole while the line moves, however slowly, and given up where it stands still", async () => {
   const body = Buffer.alloc(30_000_000, "Käse");

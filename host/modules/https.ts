@@ -3,11 +3,16 @@ import { setImmediate } from "node:timers/promises";
 import tls from "node:tls";
 import { Agent, buildConnector, type Dispatcher, request as send } from "undici";
 import { getDeployment } from "../../src/platform/deployment";
-import type { HttpsClient, HttpsErrorCode, HttpsRequest, HttpsResponse } from "../../src/platform/https";
+import {
+  type HttpsClient,
+  type HttpsErrorCode,
+  type HttpsRequest,
+  type HttpsResponse,
+  MAX_ANSWER_BYTES,
+} from "../../src/platform/https";
 import { joinBytes } from "../../src/platform/join-bytes";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
-const DEFAULT_MAX_BYTES = 256 * 1024 * 1024;
 /** Callers stop waiting by their own limits; this one ends the attempts that they leave behind. */
 const CONNECT_TIMEOUT_MS = 30_000;
 const MAX_REDIRECTS = 5;
@@ -25,7 +30,8 @@ interface Answer {
 
 interface Receiver {
   onHead(answer: Answer): void;
-  onChunk(chunk: Buffer): void;
+  /** The next chunk waits for its answer: a page that can't keep up holds the server back, and nothing piles up. */
+  onChunk(chunk: Buffer): unknown;
 }
 
 /** A body that is read while it is sent, and again after a redirect. */
@@ -194,7 +200,7 @@ async function exchange(
       receivedBytes += chunk.length;
       if (receivedBytes > maxBytes) stop(fail("too-large", `The answer exceeds ${maxBytes} bytes`));
       if (limit) throw limit;
-      receiver.onChunk(chunk);
+      await Promise.race([receiver.onChunk(chunk), stopped]);
       // A fast answer would take every turn, and the page's reads of the database wait for one.
       await setImmediate();
     }
@@ -217,8 +223,7 @@ export async function requestWhole(request: HttpsRequest, body?: OutgoingBody): 
     },
     onChunk: (chunk) => chunks.push(chunk),
   };
-  const { idleTimeoutMs, maxBytes = idleTimeoutMs ? Number.POSITIVE_INFINITY : DEFAULT_MAX_BYTES } = request;
-  await exchange(request, receiver, maxBytes, body);
+  await exchange(request, receiver, request.maxBytes ?? MAX_ANSWER_BYTES, body);
   const received = await joinBytes(chunks);
   return { ...answer, body: received, text: () => new TextDecoder().decode(received) };
 }
@@ -232,9 +237,9 @@ export const https = {
       onHead: ({ status, headers }) => handlers.onHead(status, headers),
       onChunk: (chunk) => {
         const text = decoder.decode(chunk, { stream: true });
-        if (text) handlers.onText(text);
+        return text && handlers.onText(text);
       },
     };
-    await exchange(request, receiver, request.maxBytes ?? Number.POSITIVE_INFINITY);
+    await exchange(request, receiver, Number.POSITIVE_INFINITY);
   },
 } satisfies HttpsClient;

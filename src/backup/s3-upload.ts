@@ -1,4 +1,5 @@
 import { getPlatform } from "../platform/platform";
+import { toMessage } from "../platform/values";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 import { parseS3BucketConfig, type S3BackupSettings } from "../storage/settings/s3-backup";
 import { buildS3Host, DEFAULT_S3_REGION, signS3PutRequest } from "./s3-signing";
@@ -113,7 +114,7 @@ function findRegion(response: UploadResponse): string {
 }
 
 function findElement(xml: string, name: string): string {
-  return decodeXml(new RegExp(`<${name}>([^<]*)</${name}>`, "i").exec(xml)?.[1] ?? "").trim();
+  return toMessage(decodeXml(new RegExp(`<${name}>([^<]*)</${name}>`, "i").exec(xml)?.[1] ?? ""));
 }
 
 const XML_CHARACTERS: Record<string, string> = {

@@ -1,7 +1,7 @@
 import { t } from "../i18n";
 import { getDeployment } from "../platform/deployment";
 import { getPlatform } from "../platform/platform";
-import { isRecord, type JsonRecord, parseJson, toRecord, toText, trimmedText } from "../platform/values";
+import { isRecord, type JsonRecord, parseJson, toMessage, toRecord, toText, trimmedText } from "../platform/values";
 import { getSumUpSettings, isSumUpConfigured } from "../storage/settings/sumup";
 import { serviceUnreachable } from "./card-errors";
 import { redactSecret, sumupLog, sumupWarn } from "./log";
@@ -116,7 +116,7 @@ async function exchange(path: string, apiKey: string, request: SumUpRequest): Pr
     }
     throw serviceUnreachable(message);
   }
-  const answer = text === "" ? null : (parseJson(text) ?? { detail: text });
+  const answer = text === "" ? null : (parseJson(text) ?? { detail: toMessage(text) });
   const outcome = `${status} in ${Date.now() - startedAt}ms`;
   if (status < 200 || status > 299) {
     sumupWarn(`${line} ERROR ${outcome}`, { ...sent, body: answer });

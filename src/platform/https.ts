@@ -1,5 +1,8 @@
 /** Outgoing requests. On the device they run in the host, so neither CORS nor the browser's trust store binds them. */
 
+/** More than any page of goods, picture or receipt has. It is held twice for a moment, here and on its way to the page. */
+export const MAX_ANSWER_BYTES = 32_000_000;
+
 export interface HttpsRequest {
   url: string;
   method?: string;
@@ -12,6 +15,7 @@ export interface HttpsRequest {
   /** Ends the request when no byte was sent or received for so long: for large bodies, and streams that stay open. */
   idleTimeoutMs?: number;
   followRedirects?: boolean;
+  /** Default `MAX_ANSWER_BYTES`. A stream has no limit: what it carries is given out, not kept. */
   maxBytes?: number;
   signal?: AbortSignal;
 }
@@ -32,7 +36,8 @@ export interface HttpsError extends Error {
 
 export interface HttpsStreamHandlers {
   onHead(status: number, headers: Record<string, string>): void;
-  onText(chunk: string): void;
+  /** The next chunk waits until the answer settles. */
+  onText(chunk: string): void | Promise<void>;
 }
 
 export interface HttpsClient {

@@ -35,6 +35,14 @@ export function trimmedText(value: unknown): string {
   return toText(value).trim();
 }
 
+const MAX_MESSAGE_LENGTH = 500;
+
+/** What a server says of a failure, as far as anybody reads it: some send a whole web page, and it gets shown and stored. */
+export function toMessage(value: unknown): string {
+  const text = trimmedText(value);
+  return text.length > MAX_MESSAGE_LENGTH ? `${text.slice(0, MAX_MESSAGE_LENGTH)}…` : text;
+}
+
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }

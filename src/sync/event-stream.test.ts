@@ -1,5 +1,7 @@
+import type { ServerResponse } from "node:http";
 import { afterEach, expect, test } from "vitest";
 import { https } from "../../host/modules/https";
+import { sendWithoutEnd } from "../../peers/endless-sender";
 import { type PeerAnswer, startPeer } from "../../peers/peer";
 import { getPlatform, installPlatform } from "../platform/platform";
 import { createSseParser, openSseStream, type SseEvent } from "./event-stream";
@@ -34,9 +36,12 @@ let close = async () => {};
 afterEach(() => close());
 
 /** All that the reader reports until its stream is over. */
-async function listen(answer: PeerAnswer): Promise<unknown[]> {
+async function listen(answer: PeerAnswer | ((response: ServerResponse) => void)): Promise<unknown[]> {
   installPlatform({ ...getPlatform(), https });
-  const peer = await startPeer({ name: "stream", answer: () => answer });
+  const peer = await startPeer({
+    name: "stream",
+    answer: (_request, response) => (typeof answer === "function" ? void answer(response) : answer),
+  });
   close = peer.close;
   const reports: unknown[] = [];
   return new Promise((resolve) => {
@@ -57,4 +62,15 @@ test.each<[PeerAnswer, unknown[]]>([
   [{ json: {} }, ["Unexpected SSE content-type: application/json", { status: 200, unsupported: true }]],
 ])("a stream reports its events and then, once, its end: %#", async (answer, reports) => {
   expect(await listen(answer)).toEqual(reports);
+});
+
+test.each([
+  ["one event", "data: x\n", "SSE event without end"],
+  ["one line", "x", "SSE event without end"],
+  ["events", "event: heartbeat\n\n", "SSE events without end"],
+  ["signs of life", ": ping\n\n", "SSE events without end"],
+])("a server that sends %s without end is cut off", async (_what, text, message) => {
+  const received = await listen((response) => sendWithoutEnd(response, text));
+  expect(received.slice(-2)).toEqual([message, {}]);
+  expect(received.length).toBeLessThan(1_000);
 });

@@ -28,6 +28,11 @@ export interface SseStream {
   close(): void;
 }
 
+/** A receipt with thousands of lines, which a customer display gets, has less. */
+const MAX_EVENT_CHARS = 4_000_000;
+/** A whole shop's tills say less in a second. Each event costs the screen some time. */
+const MAX_EVENTS_PER_SECOND = 500;
+
 const TRANSPORT_FAILURES: Partial<Record<HttpsError["code"], string>> = {
   timeout: "SSE connection timed out",
   tls: "TLS handshake failed.",
@@ -63,7 +68,12 @@ export function openSseStream(url: string, certificate: string, token: string, h
     signal: controller.signal,
   };
   const onText = (text: string) => {
-    if (!isOver) parser.feed(text);
+    if (isOver) return;
+    try {
+      parser.feed(text);
+    } catch (error) {
+      fail((error as Error).message);
+    }
   };
   getPlatform()
     .https.stream(request, { onHead, onText })
@@ -83,6 +93,7 @@ export function openSseStream(url: string, certificate: string, token: string, h
 }
 
 export interface SseParser {
+  /** Throws when the server sends more than it can mean. */
   feed(text: string): void;
   /** Hands on a last event that no blank line closed. */
   flush(): void;
@@ -93,6 +104,9 @@ export function createSseParser(onEvent: (event: SseEvent) => void): SseParser {
   let name = "";
   let data: string[] = [];
   let id = "";
+  let eventChars = 0;
+  let secondStart = 0;
+  let eventsThisSecond = 0;
 
   function dispatch(): void {
     // Heartbeats may come without any data.
@@ -101,8 +115,20 @@ export function createSseParser(onEvent: (event: SseEvent) => void): SseParser {
     data = [];
   }
 
+  /** Comments between blank lines count as well: reading them is work. */
+  function countEvent(): void {
+    eventChars = 0;
+    const now = performance.now();
+    if (now - secondStart >= 1000) {
+      secondStart = now;
+      eventsThisSecond = 0;
+    }
+    if (++eventsThisSecond > MAX_EVENTS_PER_SECOND) throw new Error("SSE events without end");
+  }
+
   function readLine(line: string): void {
     if (line === "") {
+      countEvent();
       dispatch();
       return;
     }
@@ -114,9 +140,14 @@ export function createSseParser(onEvent: (event: SseEvent) => void): SseParser {
 
   return {
     feed(text) {
-      const lines = (pending + text).split("\n");
+      const lines = text.split("\n");
+      lines[0] = pending + lines[0];
       pending = lines.pop()!;
-      for (const line of lines) readLine(line.replace(/\r$/, ""));
+      for (const line of lines) {
+        eventChars += line.length;
+        readLine(line.replace(/\r$/, ""));
+      }
+      if (eventChars + pending.length > MAX_EVENT_CHARS) throw new Error("SSE event without end");
     },
     flush() {
       if (pending) readLine(pending.replace(/\r$/, ""));

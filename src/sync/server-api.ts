@@ -1,6 +1,6 @@
 import { t } from "../i18n";
 import { APP_VERSION } from "../platform/build-info";
-import { toRecord, toText } from "../platform/values";
+import { toMessage, toRecord, toText } from "../platform/values";
 import type { SyncCategoryRow, SyncCustomerRow, SyncOrder, SyncProductRow } from "../sales/types";
 import { DEFAULT_MANDANT_ID, getSyncSettings, type InitRecord, type SyncCursors } from "../storage/settings/sync";
 import { openSseStream, type SseHandlers, type SseStream } from "./event-stream";
@@ -74,7 +74,7 @@ export function refuseForeignText(answer: unknown): void {
 /** The server's own words for a refusal; empty without any. A proxy's page tells nobody anything. */
 export function readRefusal(body: unknown): string {
   const { Message, message } = toRecord(body);
-  const text = toText(Message) || toText(message);
+  const text = toMessage(Message) || toMessage(message);
   return /^\s*</.test(text) ? "" : text;
 }
 

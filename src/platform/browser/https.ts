@@ -1,4 +1,4 @@
-import type { HttpsClient, HttpsErrorCode, HttpsRequest } from "../https";
+import { type HttpsClient, type HttpsErrorCode, type HttpsRequest, MAX_ANSWER_BYTES } from "../https";
 import { createTurns, joinBytes } from "../join-bytes";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
@@ -13,9 +13,10 @@ function fail(code: HttpsErrorCode, message: string): Error {
 async function exchange(
   request: HttpsRequest,
   onHead: (status: number, headers: Record<string, string>) => void,
-  onChunk: (chunk: Uint8Array) => void,
+  onChunk: (chunk: Uint8Array) => unknown,
+  maxBytes = Number.POSITIVE_INFINITY,
 ): Promise<void> {
-  const { idleTimeoutMs, maxBytes = Number.POSITIVE_INFINITY } = request;
+  const { idleTimeoutMs } = request;
   const timeoutMs = request.timeoutMs ?? (idleTimeoutMs ? undefined : DEFAULT_TIMEOUT_MS);
   const controller = new AbortController();
   const stop = (code: HttpsErrorCode, message: string) => controller.abort(fail(code, message));
@@ -49,7 +50,7 @@ async function exchange(
       receivedBytes += read.value.length;
       if (receivedBytes > maxBytes) stop("too-large", `The answer exceeds ${maxBytes} bytes`);
       controller.signal.throwIfAborted();
-      onChunk(read.value);
+      await onChunk(read.value);
       // A fast answer would take every turn.
       await takeTurn(read.value.length);
     }
@@ -70,6 +71,7 @@ export const fetchClient: HttpsClient = {
       request,
       (status, headers) => Object.assign(answer, { status, headers }),
       (chunk) => chunks.push(chunk),
+      request.maxBytes ?? MAX_ANSWER_BYTES,
     );
     const body = await joinBytes(chunks);
     return { ...answer, body, text: () => new TextDecoder().decode(body) };
@@ -79,7 +81,7 @@ export const fetchClient: HttpsClient = {
     const decoder = new TextDecoder();
     await exchange(request, handlers.onHead, (chunk) => {
       const text = decoder.decode(chunk, { stream: true });
-      if (text) handlers.onText(text);
+      return text && handlers.onText(text);
     });
   },
 };

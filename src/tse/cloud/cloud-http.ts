@@ -1,9 +1,11 @@
 import { getDeployment } from "../../platform/deployment";
 import type { HttpsError, HttpsRequest } from "../../platform/https";
 import { getPlatform } from "../../platform/platform";
-import { errorMessage, toRecord, toText } from "../../platform/values";
+import { errorMessage, toMessage, toRecord } from "../../platform/values";
 
 export const TSE_REQUEST_TIMEOUT_MS = 15_000;
+/** An archive of years. */
+const MAX_DOWNLOAD_BYTES = 512_000_000;
 
 export interface HttpResult {
   ok: boolean;
@@ -32,7 +34,7 @@ export function tseBaseUrl(host: string, port: string): string {
 export async function httpJson(url: string, request: JsonRequest = {}): Promise<HttpResult> {
   const { method = "GET", headers, body, isDownload = false } = request;
   const limits: Partial<HttpsRequest> = isDownload
-    ? { idleTimeoutMs: TSE_REQUEST_TIMEOUT_MS }
+    ? { idleTimeoutMs: TSE_REQUEST_TIMEOUT_MS, maxBytes: MAX_DOWNLOAD_BYTES }
     : { timeoutMs: TSE_REQUEST_TIMEOUT_MS };
   try {
     const response = await getPlatform().https.request({
@@ -86,6 +88,6 @@ export function describeHttpFailure(
   members: readonly string[] = ["error_description", "message"],
 ): TseHttpError {
   const answer = toRecord(body);
-  const reason = members.map((member) => toText(answer[member])).find(Boolean);
+  const reason = members.map((member) => toMessage(answer[member])).find(Boolean);
   return new TseHttpError(reason ?? `${what} (HTTP ${status}).`, status);
 }
