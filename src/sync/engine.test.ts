@@ -24,6 +24,7 @@ import * as sync from "./service";
 import { flushCatalogChanged, notifyCatalogChanged, onCatalogFlushed } from "./status";
 
 const PICTURE = "a1";
+const PICTURE_BYTES = Buffer.from("GIF89a");
 const catalog = {
   categories: [{ _id: 1, name: "Brot", imghash: PICTURE }],
   products: Array.from({ length: 120 }, (_, at) => ({ _id: at + 1, name: `Brot ${at}`, price: 1, imghash: "" })),
@@ -32,7 +33,7 @@ const createShop = () =>
   new SyncShop({
     catalog,
     customers: [{ _id: 1, name: "Hotel Krone" }],
-    readPicture: (hash) => (hash === PICTURE ? Buffer.from("picture") : undefined),
+    readPicture: (hash) => (hash === PICTURE ? PICTURE_BYTES : undefined),
   });
 
 let server: SyncServerPeer;
@@ -186,10 +187,31 @@ test("a proxy's notice in place of the server's answer wipes nothing, and rubbis
   await vi.waitFor(() => expect(getSync().error).toBe(t("sync.foreignAnswer")));
   expect(await countCatalogProducts()).toBe(120);
 
-  const rows = [null, "Brot", { _id: 1, name: "Brot 0", lastChanged: "1" }];
+  const warn = vi.mocked(console.warn);
+  const rows = [
+    null,
+    "Brot",
+    { _id: 1, name: "Brot 0", lastChanged: "1" },
+    { _id: 2, name: "Umsonst", price: "abc", lastChanged: "1" },
+    { _id: 3, name: "Steuerfrei", price: "1.50", tax: "7 %", lastChanged: "1" },
+    { _id: 4, name: "Menü", price: 5, optionslist: [{ name: "Cola", price: "2,50" }], lastChanged: "1" },
+  ];
   server.misbehave({ on: "product", body: JSON.stringify(rows), times: 1000 });
   await vi.advanceTimersByTimeAsync(INIT_POLL_MS);
   await vi.waitFor(async () => expect(await countCatalogProducts()).toBe(1));
+  for (const told of ['2 (Umsonst) not taken over: price "abc"', "3 (Steuerfrei)", "4 (Menü)"])
+    expect(warn).toHaveBeenCalledWith(expect.stringContaining(told));
+});
+
+test("a page in place of a picture isn't kept for it, whatever it calls itself", async () => {
+  server.misbehave({ on: "cimage", body: "<!DOCTYPE html><svg></svg>", times: 1000 });
+  sync.startSyncService();
+  await vi.waitFor(() => expect(countPaths("/cimage?")).toBeGreaterThan(0));
+  await untilIdle();
+  expect(await countCatalogPictures()).toBe(0);
+  server.behave();
+  server.announce("category");
+  await untilComplete();
 });
 
 test("another company's server is blocked until somebody clears the catalog", async () => {

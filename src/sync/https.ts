@@ -18,7 +18,6 @@ export interface HttpsJsonResult {
 export interface HttpsBytesResult {
   ok: boolean;
   status: number;
-  mime: string;
   bodyBase64: string;
 }
 
@@ -56,9 +55,8 @@ export async function httpsGetBytes(
   token = "",
   signal?: AbortSignal,
 ): Promise<HttpsBytesResult> {
-  const { status, headers, body } = await send({ url, headers: authHeaders(token), signal }, certificate);
-  const mime = headers["content-type"]?.split(";")[0]?.trim() || "application/octet-stream";
-  return { ok: isOk(status), status, mime, bodyBase64: bytesToBase64(body) };
+  const { status, body } = await send({ url, headers: authHeaders(token), signal }, certificate);
+  return { ok: isOk(status), status, bodyBase64: bytesToBase64(body) };
 }
 
 async function send(request: HttpsRequest, certificate: string): Promise<HttpsResponse> {

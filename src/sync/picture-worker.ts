@@ -12,6 +12,7 @@ import { getSyncSettings } from "../storage/settings/sync";
 import type { IsCurrent } from "../storage/single-run";
 import { httpsGetBytes } from "./https";
 import { syncLog } from "./log";
+import { findPictureType } from "./picture-type";
 import { imageViewport } from "./picture-viewport";
 import { syncImageUrl } from "./server-api";
 import { isSyncAllowed, notifyCatalogChanged } from "./status";
@@ -112,8 +113,10 @@ async function fetchPicture({ id, imghash, kind }: CatalogPictureNeed): Promise<
   try {
     const { synchost, syncport, synccert, syncauthtoken } = getSyncSettings();
     const url = syncImageUrl(synchost, syncport, kind, imghash)!;
-    const { ok, status, bodyBase64, mime } = await httpsGetBytes(url, synccert.trim(), syncauthtoken);
+    const { ok, status, bodyBase64 } = await httpsGetBytes(url, synccert.trim(), syncauthtoken);
     if (!ok || !bodyBase64) throw new Error(`http-${status}`);
+    const mime = findPictureType(bodyBase64);
+    if (!mime) throw new Error("no picture");
     return { imghash, ...(kind === "product" ? { productId: id } : { categoryId: id }), dataBase64: bodyBase64, mime };
   } catch (error) {
     syncLog("images", "skipped", kind, id, errorMessage(error));

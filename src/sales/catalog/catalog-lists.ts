@@ -10,11 +10,11 @@ type ListEntry = SoldOption & { sort?: unknown };
 
 /** A product's parts: from the shop's server, or from the table. */
 export function normalizeArticleList(list: unknown): ArticleListEntry[] {
-  return entriesOf(list).map(articleOf).sort(bySort);
+  return listEntries(list).map(articleOf).sort(bySort);
 }
 
 export function parseOptionsList(list: unknown): ProductOption[] {
-  return entriesOf(list)
+  return listEntries(list)
     .map((entry) => ({
       ...articleOf(entry),
       mandated: isOptionMandated(entry),
@@ -43,7 +43,7 @@ function bySort(a: { sort: number }, b: { sort: number }): number {
   return a.sort - b.sort;
 }
 
-function entriesOf(list: unknown): ListEntry[] {
+export function listEntries(list: unknown): ListEntry[] {
   // Nearly every product has none, and the search maps thousands at a time.
   if (list === "[]" || list === "") return [];
   const entries = typeof list === "string" ? parseJson(list) : list;

@@ -4,7 +4,7 @@ import { TABLES, type TableName } from "../../storage/schema-layout";
 import { type SettingEntry, writeWithSettings } from "../../storage/settings-store";
 import type { SyncCategoryRow, SyncProductRow } from "../types";
 import { announceCatalogStored, type CatalogChange, NO_PRODUCTS } from "./catalog-changes";
-import { toCategoryRecord, toProductRecord } from "./sync-rows";
+import { findUnreadableAmount, toCategoryRecord, toProductRecord } from "./sync-rows";
 import { createUpsert } from "./upsert";
 
 type CategoryRecord = ReturnType<typeof toCategoryRecord>;
@@ -31,12 +31,23 @@ export function toCategoryWrite(rows: readonly SyncCategoryRow[]): CatalogWrite 
 }
 
 export function toProductWrite(rows: readonly SyncProductRow[]): CatalogWrite {
-  const products = rows.map(toProductRecord).filter(({ id }) => id !== "");
+  const products = rows
+    .filter(isSellable)
+    .map(toProductRecord)
+    .filter(({ id }) => id !== "");
   const withoutPicture = products.filter(({ imghash }) => imghash === "").map(({ id }) => id);
   const commands = products.map(toProductUpsert);
   // A picture with another hash stays until the new one has arrived: the old look is better than none.
   if (withoutPicture.length > 0) commands.push(deleteRows("pictures", "product_id", withoutPicture));
   return { commands, changed: new Map(products.map((product) => [product.id, product])) };
+}
+
+/** One that isn't keeps what the till knows of it, and the others come. */
+function isSellable(row: SyncProductRow): boolean {
+  const amount = findUnreadableAmount(row);
+  if (amount)
+    console.warn(`[Catalog] product ${row._id ?? row.id} (${row.name}) not taken over: ${amount} is no number`);
+  return !amount;
 }
 
 export interface GoodsIds {

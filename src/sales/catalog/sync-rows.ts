@@ -1,8 +1,8 @@
-import { trimmedText } from "../../platform/values";
+import { toText, trimmedText } from "../../platform/values";
 import { ROOT_CATEGORY_PARENT_ID } from "../../storage/schema-layout";
 import { toFiniteNumber } from "../money";
 import type { Customer, SyncCategoryRow, SyncCustomerRow, SyncProductRow } from "../types";
-import { normalizeArticleList, normalizeOptionsList } from "./catalog-lists";
+import { listEntries, normalizeArticleList, normalizeOptionsList } from "./catalog-lists";
 
 /** Records of the shop's server in the form of the tables; the server's versions name some fields differently. */
 
@@ -39,6 +39,20 @@ export function toCategoryRecord(row: SyncCategoryRow) {
     imghash: pickFilled(row, "imghash", "imgsrc").trim(),
     last_changed: String(row.lastChanged ?? "0"),
   };
+}
+
+const AMOUNT_FIELDS = ["price", "tax_rate", "tax", "taxRate", "d_price"];
+
+/**
+ * The first amount of a product or its options that is given and no number. Read as 0, it would be sold for nothing or
+ * without its tax.
+ */
+export function findUnreadableAmount(row: SyncProductRow): string | undefined {
+  for (const part of [row, ...listEntries(row.optionslist)] as SyncRow[]) {
+    const field = AMOUNT_FIELDS.find((name) => !Number.isFinite(Number(toText(part[name]))));
+    if (field) return `${field} ${JSON.stringify(part[field])}`;
+  }
+  return undefined;
 }
 
 export function toProductRecord(row: SyncProductRow) {
