@@ -1,5 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { connectInProcess } from "../../src/platform/channel/statements";
+import { dropForeignPrograms } from "../../src/storage/foreign-rules";
 import { DB_NAME } from "../../src/storage/schema-layout";
 import { ADMIN_KEYS } from "../../src/storage/settings-keys";
 import { openSqliteFile } from "./sqlite-engine";
@@ -8,9 +10,10 @@ import { openSqliteFile } from "./sqlite-engine";
 export function removeAdminPin(dataFolder: string): void {
   const path = join(dataFolder, DB_NAME);
   if (!existsSync(path)) return;
-  const database = openSqliteFile(path);
+  const database = connectInProcess(openSqliteFile(path));
   try {
-    database.run("DELETE FROM settings WHERE key = ?", [ADMIN_KEYS.adminPin]);
+    dropForeignPrograms(database);
+    database.execute("DELETE FROM settings WHERE key = ?", [ADMIN_KEYS.adminPin]);
   } finally {
     database.close();
   }

@@ -8,6 +8,7 @@ import type { DatabaseConnection } from "../../src/platform/sqlite";
 import { createSchema } from "../../src/storage/schema";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
 import { createDatabaseBackup } from "../modules/database-backup";
+import { removeAdminPin } from "./admin-pin";
 import { createDatabaseCopies } from "./copies";
 import { openDatabaseFile, replaceDatabaseFile } from "./database-files";
 import { createFileEngine } from "./sqlite-engine";
@@ -100,6 +101,22 @@ test.each<[what: string, code: string, write: () => void]>([
     "DB_IMPORT_FOREIGN",
     () => void new Database(staged()).exec("CREATE TABLE a (b)").close(),
   ],
+  ...(
+    [
+      "CREATE TRIGGER cheap AFTER UPDATE ON receipts BEGIN UPDATE receipts SET total = 0.01; END",
+      "CREATE VIEW bons AS SELECT * FROM receipts",
+      "CREATE TABLE notes (id TEXT UNIQUE ON/**/CONFLICT REPLACE)",
+      "CREATE TABLE notes (id TEXT REFERENCES products(id) ON/**/DELETE CASCADE)",
+    ] as const
+  ).map((sql): [string, string, () => void] => [
+    `a till's database with ${sql.slice(7, 20)}`,
+    "DB_IMPORT_FOREIGN",
+    () => {
+      const brought = openShop("Fremd", "orvane-import.db");
+      brought.execute(sql);
+      brought.close();
+    },
+  ]),
   [
     "a newer till's database",
     "DATABASE_NEWER",
@@ -122,6 +139,23 @@ test.each<[what: string, code: string, write: () => void]>([
   write();
   await expect(copies().prepareDatabase()).rejects.toMatchObject({ code });
   expect(readdirSync(folder).filter((name) => name.includes("import"))).toEqual([]);
+});
+
+test("a till that has triggers and views drops them before it writes, and keeps its receipts", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  live.execute("INSERT INTO receipts (id, created_at) VALUES ('R-1', '2026')");
+  live.execute('CREATE VIEW "all ""bons""" AS SELECT * FROM receipts');
+  live.execute("CREATE TRIGGER a AFTER UPDATE ON settings BEGIN DELETE FROM receipts; END");
+  live.execute("CREATE TRIGGER b AFTER DELETE ON settings BEGIN DELETE FROM receipts; END");
+  live.execute("INSERT INTO settings VALUES ('adminpin', '1234')");
+  live.close();
+  removeAdminPin(folder);
+  live = createFileEngine(folder).open("orvane.db");
+  live.execute("CREATE TRIGGER a AFTER UPDATE ON settings BEGIN DELETE FROM receipts; END");
+  createSchema(live);
+  live.execute("UPDATE settings SET value = 'Neu'");
+  expect(live.execute("SELECT id FROM receipts").rows.length).toBe(1);
+  expect(live.execute("SELECT * FROM sqlite_master WHERE type IN ('trigger', 'view')").rows.length).toBe(0);
 });
 
 test("a packed database of an older version takes the live one's place, which is kept", async () => {

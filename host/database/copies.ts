@@ -13,6 +13,7 @@ import {
   type SlimDatabaseExport,
 } from "../../src/platform/database-backup";
 import type { DatabaseConnection } from "../../src/platform/sqlite";
+import { findForeignRule } from "../../src/storage/foreign-rules";
 import { checkDatabaseLayout, listTables } from "../../src/storage/layout-check";
 import { createSchema } from "../../src/storage/schema";
 import { CORE_TABLES, DB_NAME } from "../../src/storage/schema-layout";
@@ -130,6 +131,8 @@ function strip(path: string): void {
 }
 
 function check(connection: DatabaseConnection): void {
+  const rule = findForeignRule(connection);
+  if (rule) throw refuse(rule);
   const [result] = connection.execute("PRAGMA integrity_check(1)").rows._array;
   if (result?.integrity_check !== "ok") {
     throw createCodedError({ name: "Error", code: "SQLITE_CORRUPT", message: String(result?.integrity_check) });
