@@ -5,6 +5,7 @@ import Database from "better-sqlite3";
 import { chromium, type Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { startMailServer } from "../peers/mail-server";
+import { startSyncServer } from "../peers/sync-server";
 import { decodePngDataUrlToCanvas } from "../src/printing/render/png-canvas";
 import { findAccessibilityFaults } from "./harness/axe";
 import { Cashier, listGoods } from "./harness/cashier";
@@ -173,6 +174,37 @@ test("settings travel as a QR code, read from its picture and by the camera", as
     expect(readSettings(target.dataFolder).company).toBe("Bäckerei Ährengold & Söhne");
     expect(target.pageErrors).toEqual([]);
   }
+});
+
+test("a QR code that leads to another server gets that one no login, and a wrong value is named", async () => {
+  const own = await startSyncServer();
+  const foreign = await startSyncServer();
+  const shop = await startShop({ syncServer: own });
+  cleanUps.push(own.close, foreign.close, shop.close);
+  const { page, dataFolder, pageErrors } = shop.till;
+  await expect.poll(() => own.requests.length).toBeGreaterThan(0);
+  await openSection(page, "importexport");
+  const load = async (settings: object) => {
+    const file = join(dataFolder, "qr.json");
+    writeFileSync(file, JSON.stringify({ orvanesettings: 1, ...settings }));
+    await page.getByTestId("settings-qr-import").click();
+    await choose(page, "settings-qr-file", file);
+    await page.getByTestId("settings-qr-apply").click();
+  };
+  await load({ smtpport: 99999999 });
+  await page.getByText("falschen Wert für „smtpport“: Gültigen Port eingeben").waitFor();
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await screenshot(page, "settings-qr-wrong-value");
+  await page.keyboard.press("Escape");
+
+  await load({ synchost: "localhost", syncport: new URL(foreign.url).port, synccert: foreign.caCertificate });
+  await page.getByText("Einstellungen aus QR importiert").waitFor();
+  await page.getByTestId("settings-section-sync").click();
+  await page.getByTestId("sync-pair").waitFor();
+  await screenshot(page, "settings-qr-other-server");
+  expect(foreign.requests).toEqual([]);
+  expect(readSettings(dataFolder)).toMatchObject({ synchost: "localhost", syncauthtoken: "" });
+  expect(pageErrors).toEqual([]);
 });
 
 test("a test mail goes out with what stands in the fields, and a refused login says what to do", async () => {

@@ -53,7 +53,9 @@ export function returnReceiptId(id: string): void {
 
 /** A counter that was set back, or a prefix that was used before, meets existing receipts: those numbers are skipped. */
 function findNextReceiptId({ receiptPrefix, receiptNumberLength }: ReceiptIdForm): { id: string; number: number } {
-  let number = Math.max(0, Number.parseInt(getSetting(BASE_INFO_KEYS.receiptNextNumber), 10) || 0) + 1;
+  const last = Number.parseInt(getSetting(BASE_INFO_KEYS.receiptNextNumber), 10);
+  // Beyond, adding 1 may change nothing.
+  let number = Number.isSafeInteger(last) ? Math.max(0, last) + 1 : 1;
   for (let probe = FIRST_PROBE; ; probe = MAX_PROBE) {
     const ids = Array.from({ length: probe }, (_, offset) =>
       formatReceiptId(receiptPrefix, number + offset, receiptNumberLength),

@@ -4,6 +4,7 @@ import { nativeModule } from "../../platform/platform";
 import type { QrCodeScanError } from "../../platform/qr-code-scan";
 import { errorMessage } from "../../platform/values";
 import { StateHolder } from "../../storage/state-holder";
+import { describeWrongSetting } from "./qr-checks";
 import { groupsForSettingsKeys, type SettingsQrGroup } from "./qr-groups";
 import { applySettingsQrPayload } from "./qr-import";
 import { filterSettingsByGroups, parseSettingsQrPayload, type TransferredSettings } from "./qr-payload";
@@ -96,8 +97,9 @@ export class QrImportDraft extends StateHolder<QrImportState> {
   }
 
   readonly chooseGroups = (groups: readonly SettingsQrGroup[]): void => {
-    const previewKeys = Object.keys(filterSettingsByGroups(this.getState().settings ?? {}, groups));
-    this.setState({ groups, previewKeys, error: groups.length > 0 ? "" : t("importExport.qrNoGroupsSelected") });
+    const chosen = filterSettingsByGroups(this.getState().settings ?? {}, groups);
+    const error = groups.length > 0 ? describeWrongSetting(chosen) : t("importExport.qrNoGroupsSelected");
+    this.setState({ groups, previewKeys: Object.keys(chosen), error });
   };
 
   /** Answers the keys that were written; null where the dialog has to tell what went wrong. */

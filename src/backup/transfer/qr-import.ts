@@ -11,12 +11,20 @@ import {
 import { restartSyncService } from "../../sync/service";
 import { restartTseService } from "../../tse/service";
 import { restartS3BackupService } from "../service";
+import { describeWrongSetting } from "./qr-checks";
 import { groupsForSettingsKeys, SETTINGS_QR_KEYS } from "./qr-groups";
+import { clearFormerLogins } from "./qr-logins";
 import { filterSettingsByGroups, type GroupChoice, type TransferredSettings } from "./qr-payload";
 
-/** Stores the settings, all or none, and lets the till work by them. Answers the keys that were written. */
+/**
+ * Stores the settings, all or none, and lets the till work by them. Answers the keys that were written. Fails with a
+ * message for the user when one of them is wrong.
+ */
 export function applySettingsQrPayload(settings: TransferredSettings, { groups }: GroupChoice = {}): string[] {
-  const chosen = groups ? filterSettingsByGroups(settings, groups) : settings;
+  const given = groups ? filterSettingsByGroups(settings, groups) : settings;
+  const wrong = describeWrongSetting(given);
+  if (wrong) throw new Error(wrong);
+  const chosen = clearFormerLogins(given);
   const keys = SETTINGS_QR_KEYS.filter((key) => Object.hasOwn(chosen, key));
   if (keys.length === 0) return [];
   const written = groupsForSettingsKeys(keys);

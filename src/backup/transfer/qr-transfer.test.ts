@@ -79,6 +79,51 @@ describe("import", () => {
     expect(getSetting("company")).toBe("Alt");
   });
 
+  it.each([
+    ["smtpport", "99999999"],
+    ["syncport", "0"],
+    ["tseserverport", "443/x"],
+    ["synchost", "a.example/@b.example"],
+    ["smtphost", "mail.example?x"],
+    ["synccert", "-----BEGIN"],
+    ["currency", "Euro"],
+    ["cashregisterid", "A;B"],
+    ["sumupapikey", "geheim"],
+    ["receiptnextnumber", "abc"],
+    ["receiptnextnumber", "99999999999999999999999"],
+    ["receiptnextnumber", "-1"],
+    ["customlanguage", '{"common":7}'],
+    ["customtheme", "rot"],
+  ])("refuses %s %j, as the forms do, and stores nothing else either", (key, value) => {
+    expect(() => applySettingsQrPayload({ company: "Neu", [key]: value })).toThrow(`„${key}“`);
+    expect([getSetting("company"), getSetting(key)]).toEqual(["", ""]);
+    applySettingsQrPayload({ [key]: " " });
+  });
+
+  const LOGINS = { syncauthtoken: "t", smtpuser: "u", smtppassword: "p", tsebindpin: "1" };
+  const SERVERS = { synchost: "käse.example", smtphost: "mail.example", tseserverhost: "10.0.0.1" };
+  it.each<[what: string, given: Record<string, string>, left: Record<string, string>]>([
+    ["other servers", { synchost: "b.example", smtphost: "b.example", tseserverhost: "b.example" }, {}],
+    ["no servers, and then others", { synchost: "", smtphost: "", tseserverhost: "" }, {}],
+    [
+      "the same ones, written differently",
+      { synchost: " XN--Kse-qla.example.", smtphost: "Mail.Example", tseserverhost: "10.0.0.1" },
+      LOGINS,
+    ],
+    [
+      "one other server with its login",
+      { smtphost: "b.example", smtppassword: "q" },
+      { ...LOGINS, smtpuser: "", smtppassword: "q" },
+    ],
+    ["another port", { syncport: "444", smtpport: "25" }, LOGINS],
+  ])("shows no server the login of another one: %s", (_what, given, left) => {
+    writeSettings(Object.entries({ ...SERVERS, ...LOGINS }));
+    const keys = applySettingsQrPayload(given);
+    const stored = Object.fromEntries(Object.keys(LOGINS).map((key) => [key, getSetting(key)]));
+    expect(stored).toEqual({ syncauthtoken: "", smtpuser: "", smtppassword: "", tsebindpin: "", ...left });
+    expect(keys).toEqual(expect.arrayContaining(Object.keys(given)));
+  });
+
   it("lets another shop's server begin with a wipe, and the same one go on", () => {
     const sync = { synchost: "a.example", syncport: "443", syncauthtoken: "t" };
     applySettingsQrPayload(sync);

@@ -69,6 +69,8 @@ const ADDED_KEYS = [
   "importExport.importNewer",
   "importExport.importOwnSettings",
   "importExport.qrOwn",
+  "importExport.qrWrongSetting",
+  "importExport.qrCounterError",
   "importExport.qrTooLarge",
   "importExport.qrScanRefused",
   "importExport.s3Failures.",
