@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { parseJson, toRecord } from "../src/platform/values";
 import type { SyncSettings } from "../src/storage/settings/sync";
 import { createServerIdentity, type ServerIdentity } from "./certificates";
+import { sendWithoutEnd } from "./endless-sender";
 import { type Peer, type PeerAnswer, type ReceivedRequest, startPeer } from "./peer";
 import { findOrderFault, hasMembers } from "./sync/order-form";
 import { createRelay, type Relay } from "./sync/relay";
@@ -29,6 +30,8 @@ export interface SyncMishap {
   body?: string;
   /** Says nothing more, from the start or in the middle of the body; the line stays open. */
   hang?: "before-answer" | "inside-body";
+  /** Sends this over and over, without end. */
+  flood?: string;
   /** Works, but answers only after that time. */
   delayMs?: number;
 }
@@ -222,9 +225,13 @@ export async function startSyncServer(options: SyncServerOptions = {}): Promise<
   async function answer(request: ReceivedRequest, response: ServerResponse): Promise<PeerAnswer | undefined> {
     const due = mishaps.find(({ on }) => new URL(request.path, "https://sync").pathname === API + on);
     if (due && --due.times <= 0) mishaps = mishaps.filter((each) => each !== due);
-    const { status, body, hang, delayMs = 0 } = due?.how ?? {};
+    const { status, body, hang, flood, delayMs = 0 } = due?.how ?? {};
     if (hang === "inside-body") response.writeHead(200, { "Content-Type": "application/json" }).write("[");
-    if (hang) return undefined;
+    if (flood) {
+      const type = due?.on === "events" ? "text/event-stream" : "application/json";
+      sendWithoutEnd(response.writeHead(200, { "Content-Type": type }), flood);
+    }
+    if (hang || flood) return undefined;
     if (status !== undefined || body !== undefined) return { status, body };
     await sleep(delayMs);
     const answered = work(request, response);

@@ -30,8 +30,8 @@ export interface SseStream {
 
 /** A receipt with thousands of lines, which a customer display gets, has less. */
 const MAX_EVENT_CHARS = 4_000_000;
-/** A whole shop's tills say less in a second. Each event costs the screen some time. */
-const MAX_EVENTS_PER_SECOND = 500;
+/** Twenty cashiers at their fastest cause fewer. Each event costs the screen some time. */
+const MAX_EVENTS_PER_SECOND = 100;
 
 const TRANSPORT_FAILURES: Partial<Record<HttpsError["code"], string>> = {
   timeout: "SSE connection timed out",
