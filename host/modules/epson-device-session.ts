@@ -3,6 +3,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { createMessageReader, type DeviceMessage, deviceRequests, MIN_TIMEOUT_MS } from "./epson-device-wire";
 import type { TseSessions } from "./epson-tse-sessions";
 
+/** Between two requests, a printer tells little by itself. */
+const MAX_UNASKED_MESSAGES = 100;
 const CLOSING_LIMIT_MS = 1_000;
 const IN_USE_PAUSE_MS = 200;
 const BUSY_PAUSE_MS = 100;
@@ -129,6 +131,7 @@ function createLine(socket: Socket): Line {
   let waiting: { names: readonly string[]; settle(outcome: DeviceMessage | Error): void } | undefined;
   let failure: DeviceServiceError | undefined;
   let hasAnswered = false;
+  let unaskedMessages = 0;
 
   const end = (reason: string, code: string) => {
     failure ??= new DeviceServiceError(reason, code, hasAnswered);
@@ -137,12 +140,12 @@ function createLine(socket: Socket): Line {
   };
   const read = createMessageReader((message) => {
     hasAnswered = true;
-    if (message.name === "error") {
+    if (waiting && message.name === "error") {
       const code = message.field("code") ?? "";
-      waiting?.settle(new DeviceServiceError(`The printer refused the request (${code})`, code, true));
+      waiting.settle(new DeviceServiceError(`The printer refused the request (${code})`, code, true));
     } else if (waiting?.names.includes(message.name)) {
       waiting.settle(message);
-    }
+    } else if (++unaskedMessages > MAX_UNASKED_MESSAGES) throw new Error("The printer sends without end");
   });
   socket.on("data", (chunk: Buffer) => {
     try {
@@ -156,7 +159,10 @@ function createLine(socket: Socket): Line {
 
   return {
     isOpen: () => !failure,
-    send: (message) => void (failure || socket.write(message)),
+    send(message) {
+      unaskedMessages = 0;
+      if (!failure) socket.write(message);
+    },
     receive(names, deadline, timeoutCode) {
       return new Promise((resolve, reject) => {
         if (failure) return reject(failure);

@@ -20,7 +20,8 @@ function escapeText(text: string): string {
 function unescapeText(text: string): string {
   return text.replace(/&(?:#x([0-9a-f]+)|#(\d+)|(\w+));/gi, (entity, hex?: string, decimal?: string, name?: string) => {
     if (name) return NAMED_ENTITIES[name] ?? entity;
-    return String.fromCodePoint(hex ? Number.parseInt(hex, 16) : Number(decimal));
+    const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
+    return code <= 0x10ffff ? String.fromCodePoint(code) : entity;
   });
 }
 
@@ -50,8 +51,13 @@ function readMessage(xml: string): DeviceMessage {
   return {
     name: /^<([\w-]+)/.exec(xml)?.[1] ?? "",
     field(name) {
-      const match = new RegExp(`<${name}(?:\\s[^>]*)?(?:/>|>([\\s\\S]*?)</${name}>)`).exec(xml);
-      return match ? unescapeText(match[1] ?? "") : undefined;
+      const tag = new RegExp(`<${name}(?=[\\s/>])`).exec(xml);
+      const tagEnd = tag ? xml.indexOf(">", tag.index) : -1;
+      if (tagEnd < 0) return undefined;
+      if (xml[tagEnd - 1] === "/") return "";
+      // Sought once: a pattern for the whole element would try each opening tag anew, for minutes where none is closed.
+      const end = xml.indexOf(`</${name}>`, tagEnd);
+      return end < 0 ? undefined : unescapeText(xml.slice(tagEnd + 1, end));
     },
   };
 }
