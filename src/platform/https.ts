@@ -1,7 +1,7 @@
 /** Outgoing requests. On the device they run in the host, so neither CORS nor the browser's trust store binds them. */
 
 /** More than any page of goods, picture or receipt has. It is held twice for a moment, here and on its way to the page. */
-export const MAX_ANSWER_BYTES = 32_000_000;
+export const MAX_ANSWER_BYTES = 16_000_000;
 
 export interface HttpsRequest {
   url: string;

@@ -18,6 +18,9 @@ export function toFiniteNumber(value: unknown): number {
   return Number.isFinite(number) ? number : 0;
 }
 
+/** False for what stands in an amount's place and is no number. Read as 0, it would be sold for nothing or untaxed. */
+export const isAmountOrMissing = (value: unknown): boolean => Number.isFinite(Number(value ?? 0));
+
 /** The one way from an amount to whole cents: whoever compares, stores, signs or pays out money goes through here. */
 export function toCents(amount: unknown): number {
   return Math.round(roundDecimals(toFiniteNumber(amount), 2) * 100) + 0;

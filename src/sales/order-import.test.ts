@@ -39,6 +39,11 @@ test.each<[SyncOrderItem, object]>([
   expect(orderItemsToReceiptLines({ orderItems: [item] })).toMatchObject([line]);
 });
 
+test("an order with a price that is no number becomes no receipt", () => {
+  const orderItems = [{ priceGross: 1.1 }, { priceGross: "2,50" }];
+  expect(() => createReceiptFromOrder({ orderNumber: "A-2", orderItems })).toThrow("no number");
+});
+
 test("an order becomes one open receipt with its goods, number and customer", () => {
   const receipt = createReceiptFromOrder({
     orderNumber: "A-1",

@@ -1,7 +1,7 @@
 import { toNumberOrNull, trimmedText } from "../platform/values";
 import { runInTransaction } from "../storage/database";
 import { nextLineTime } from "./line-time";
-import { normalizeTaxRatePct, receiptTotal } from "./money";
+import { isAmountOrMissing, normalizeTaxRatePct, receiptTotal } from "./money";
 import { createOpenReceipt, setReceiptCustomer, updateOpenReceiptContent } from "./receipt-lifecycle";
 import { startTseInBackground } from "./services";
 import type { Receipt, ReceiptLine, SyncOrder, SyncOrderItem } from "./types";
@@ -13,6 +13,8 @@ export function orderItemsToReceiptLines(order: SyncOrder): ReceiptLine[] {
 
 /** A new open receipt with the order's goods, number and customer, or nothing at all. */
 export function createReceiptFromOrder(order: SyncOrder): Receipt {
+  const amounts = (order.orderItems ?? []).flatMap(({ priceGross, priceNet, vat }) => [priceGross, priceNet, vat]);
+  if (!amounts.every(isAmountOrMissing)) throw new Error("The order has a price or tax that is no number");
   const lines = orderItemsToReceiptLines(order);
   const customerNumber = trimmedText(order.customerNumber);
   const receipt = runInTransaction(() => {

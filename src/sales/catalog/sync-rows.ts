@@ -1,6 +1,6 @@
-import { toText, trimmedText } from "../../platform/values";
+import { trimmedText } from "../../platform/values";
 import { ROOT_CATEGORY_PARENT_ID } from "../../storage/schema-layout";
-import { toFiniteNumber } from "../money";
+import { isAmountOrMissing, toFiniteNumber } from "../money";
 import type { Customer, SyncCategoryRow, SyncCustomerRow, SyncProductRow } from "../types";
 import { listEntries, normalizeArticleList, normalizeOptionsList } from "./catalog-lists";
 
@@ -43,13 +43,10 @@ export function toCategoryRecord(row: SyncCategoryRow) {
 
 const AMOUNT_FIELDS = ["price", "tax_rate", "tax", "taxRate", "d_price"];
 
-/**
- * The first amount of a product or its options that is given and no number. Read as 0, it would be sold for nothing or
- * without its tax.
- */
+/** The first amount of a product or its options that is given and no number. */
 export function findUnreadableAmount(row: SyncProductRow): string | undefined {
   for (const part of [row, ...listEntries(row.optionslist)] as SyncRow[]) {
-    const field = AMOUNT_FIELDS.find((name) => !Number.isFinite(Number(toText(part[name]))));
+    const field = AMOUNT_FIELDS.find((name) => !isAmountOrMissing(part[name]));
     if (field) return `${field} ${JSON.stringify(part[field])}`;
   }
   return undefined;
