@@ -46,6 +46,16 @@ test("messages arrive, also after the broker was away", async () => {
   await line.ended;
 });
 
+test("a flood of messages doesn't get through to the till", async () => {
+  broker = await startWebhookBroker(ADDRESS);
+  const line = listen();
+  await line.has({ type: "subscribed" });
+  for (let message = 0; message < 2_000; message++) broker.send(String(message));
+  await vi.waitFor(() => expect(line.messages.length).toBeGreaterThan(0));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(line.messages.length).toBeLessThan(100);
+});
+
 test("two tills of one merchant throw each other off ever more seldom, and say so", async () => {
   broker = await startWebhookBroker(ADDRESS);
   const tills = [listen(), listen()];

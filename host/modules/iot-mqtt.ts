@@ -1,4 +1,5 @@
 import type { IotMqttModule } from "../../src/platform/iot-mqtt";
+import { createRateLimit } from "../../src/platform/rate-limit";
 
 const PORT = 8883;
 const CONNECT_TIMEOUT_MS = 15_000;
@@ -7,6 +8,8 @@ const LONGEST_RECONNECT_MS = 5 * 60_000;
 /** A connection that lived so long was not ended by another client with the same id. */
 const STABLE_AFTER_MS = 60_000;
 const THROWN_OFF_AFTER = 3;
+/** They only wake whoever asks for a payment by itself, so those beyond can go; anybody may cause them from outside. */
+const MAX_MESSAGES_PER_SECOND = 20;
 
 export function createIotMqttModule({ reconnectMs = RECONNECT_MS } = {}): IotMqttModule {
   return {
@@ -49,7 +52,10 @@ export function createIotMqttModule({ reconnectMs = RECONNECT_MS } = {}): IotMqt
         client.on("error", (error) =>
           onEvent({ type: "error", message: error.message, isConnected: client.connected }),
         );
-        client.on("message", (from, payload) => onMessage(from, payload.toString("utf8")));
+        const isWithinRate = createRateLimit(MAX_MESSAGES_PER_SECOND);
+        client.on("message", (from, payload) => {
+          if (isWithinRate()) onMessage(from, payload.toString("utf8"));
+        });
 
         const end = () => client.end(false, () => resolve());
         if (signal.aborted) end();

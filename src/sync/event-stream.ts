@@ -1,5 +1,6 @@
 import type { HttpsError } from "../platform/https";
 import { getPlatform } from "../platform/platform";
+import { createRateLimit } from "../platform/rate-limit";
 import { authHeaders } from "./https";
 
 export interface SseEvent {
@@ -105,8 +106,7 @@ export function createSseParser(onEvent: (event: SseEvent) => void): SseParser {
   let data: string[] = [];
   let id = "";
   let eventChars = 0;
-  let secondStart = 0;
-  let eventsThisSecond = 0;
+  const isWithinRate = createRateLimit(MAX_EVENTS_PER_SECOND);
 
   function dispatch(): void {
     // Heartbeats may come without any data.
@@ -115,20 +115,11 @@ export function createSseParser(onEvent: (event: SseEvent) => void): SseParser {
     data = [];
   }
 
-  /** Comments between blank lines count as well: reading them is work. */
-  function countEvent(): void {
-    eventChars = 0;
-    const now = performance.now();
-    if (now - secondStart >= 1000) {
-      secondStart = now;
-      eventsThisSecond = 0;
-    }
-    if (++eventsThisSecond > MAX_EVENTS_PER_SECOND) throw new Error("SSE events without end");
-  }
-
   function readLine(line: string): void {
     if (line === "") {
-      countEvent();
+      eventChars = 0;
+      // Comments between blank lines count as well: reading them is work.
+      if (!isWithinRate()) throw new Error("SSE events without end");
       dispatch();
       return;
     }
