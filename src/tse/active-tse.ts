@@ -1,5 +1,4 @@
 import { t } from "../i18n";
-import { toText } from "../platform/values";
 import type { Receipt } from "../sales/types";
 import { getPrinterSettings } from "../storage/settings/printer";
 import { getActiveTseType, getTsePrinterHost, getTseSettings, type TseSettings } from "../storage/settings/tse";
@@ -23,9 +22,10 @@ export interface ActiveTse {
 
 export type SignedFinish = TseFinishResult & { signatureValue: string };
 
-/** An empty answer, or a page that something on the way sent instead, must not pass for a signature. */
+/** An empty answer, or whatever something on the way sent instead, must not pass for a signature. */
 function requireSignature(finish: TseFinishResult): SignedFinish {
-  const signatureValue = (toText(finish.signatureValue) || toText(finish.signature)).trim();
+  const texts = [finish.signatureValue, finish.signature].filter((value) => typeof value === "string");
+  const signatureValue = texts.map((text) => text.trim()).find(Boolean);
   if (!signatureValue) {
     throw new Error(t("tse.customSigMissingSignature", "TSE response did not include a signature."));
   }
