@@ -1,13 +1,14 @@
-/** Answers with each call whether it is still among as many as one second may have. */
-export function createRateLimit(maxPerSecond: number): () => boolean {
+/** Answers with each call whether it is still within what one second may have. */
+export function createRateLimit(maxPerSecond: number): (cost?: number) => boolean {
   let secondStart = Number.NEGATIVE_INFINITY;
   let count = 0;
-  return () => {
+  return (cost = 1) => {
     const now = performance.now();
     if (now - secondStart >= 1000) {
       secondStart = now;
       count = 0;
     }
-    return ++count <= maxPerSecond;
+    count += cost;
+    return count <= maxPerSecond;
   };
 }

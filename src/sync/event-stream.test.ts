@@ -68,6 +68,7 @@ test.each([
   ["one event", "data: x\n", "SSE event without end"],
   ["one line", "x", "SSE event without end"],
   ["events", "event: heartbeat\n\n", "SSE events without end"],
+  ["large events", `data: ${"x".repeat(500_000)}\n\n`, "SSE events without end"],
   ["signs of life", ": ping\n\n", "SSE events without end"],
 ])("a server that sends %s without end is cut off", async (_what, text, message) => {
   const received = await listen((response) => sendWithoutEnd(response, text));

@@ -30,9 +30,11 @@ export interface SseStream {
 }
 
 /** A receipt with thousands of lines, which a customer display gets, has less. */
-const MAX_EVENT_CHARS = 4_000_000;
+const MAX_EVENT_CHARS = 1_000_000;
 /** Twenty cashiers at their fastest cause fewer. Each event costs the screen some time. */
 const MAX_EVENTS_PER_SECOND = 100;
+/** A large event counts as several of this size. */
+const USUAL_EVENT_CHARS = 50_000;
 
 const TRANSPORT_FAILURES: Partial<Record<HttpsError["code"], string>> = {
   timeout: "SSE connection timed out",
@@ -117,9 +119,9 @@ export function createSseParser(onEvent: (event: SseEvent) => void): SseParser {
 
   function readLine(line: string): void {
     if (line === "") {
-      eventChars = 0;
       // Comments between blank lines count as well: reading them is work.
-      if (!isWithinRate()) throw new Error("SSE events without end");
+      if (!isWithinRate(Math.ceil((eventChars + 1) / USUAL_EVENT_CHARS))) throw new Error("SSE events without end");
+      eventChars = 0;
       dispatch();
       return;
     }
