@@ -12,6 +12,8 @@ const PRINT_NAMESPACE = "http://www.epson-pos.com/schemas/2011/03/epos-print";
 const ANSWER_GRACE_MS = 2_000;
 const PRINT_TIMEOUT_MS = 28_000;
 const CONNECT_TIMEOUT_MS = 5_000;
+/** An answer has some hundred. */
+const MAX_ANSWER_CHARS = 10_000;
 
 /** A page served over https may not talk to a printer without. */
 function listAddresses(ip: string): string[] {
@@ -33,6 +35,20 @@ function readResponse(xml: string): EposResult | undefined {
   };
 }
 
+/** As much of it as an answer may have: whatever else runs at the printer's address could send for ever. */
+async function readStart(response: Response): Promise<string> {
+  const reader = response.body?.getReader();
+  const decoder = new TextDecoder();
+  let text = "";
+  while (text.length < MAX_ANSWER_CHARS) {
+    const piece = await reader?.read();
+    if (!piece?.value) return text;
+    text += decoder.decode(piece.value, { stream: true });
+  }
+  await reader?.cancel();
+  return text;
+}
+
 /** Sends one document to the printer's web service. An empty one asks for the status. */
 async function exchange(
   base: string,
@@ -47,7 +63,7 @@ async function exchange(
     body: `<?xml version="1.0" encoding="utf-8"?><s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/"><s:Body><epos-print xmlns="${PRINT_NAMESPACE}">${elements}</epos-print></s:Body></s:Envelope>`,
     signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs + ANSWER_GRACE_MS)]),
   });
-  const result = response.ok ? readResponse(await response.text()) : undefined;
+  const result = response.ok ? readResponse(await readStart(response)) : undefined;
   if (!result) throw Object.assign(new Error(`The printer's service answers with HTTP ${response.status}`), response);
   return result;
 }
