@@ -4,14 +4,18 @@ import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createNoRoomError } from "../../src/platform/disk-room";
 import type { DatabaseConnection } from "../../src/platform/sqlite";
 import { createSchema } from "../../src/storage/schema";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
+import { requireRoomFor } from "../disk-room";
 import { createDatabaseBackup } from "../modules/database-backup";
 import { removeAdminPin } from "./admin-pin";
 import { createDatabaseCopies } from "./copies";
 import { openDatabaseFile, replaceDatabaseFile } from "./database-files";
 import { createFileEngine } from "./sqlite-engine";
+
+vi.mock(import("../disk-room"), { spy: true });
 
 let folder: string;
 let live: DatabaseConnection;
@@ -138,6 +142,13 @@ test.each<[what: string, code: string, write: () => void]>([
 ])("%s is refused and leaves nothing behind", async (_what, code, write) => {
   write();
   await expect(copies().prepareDatabase()).rejects.toMatchObject({ code });
+  expect(readdirSync(folder).filter((name) => name.includes("import"))).toEqual([]);
+});
+
+test("a packed file that the disk has no room for is given up while there is still room to sell", async () => {
+  writeFileSync(staged(), gzipSync(Buffer.alloc(50_000_000)));
+  vi.mocked(requireRoomFor).mockResolvedValueOnce().mockRejectedValueOnce(createNoRoomError(0));
+  await expect(copies().prepareDatabase()).rejects.toMatchObject({ code: "ENOSPC" });
   expect(readdirSync(folder).filter((name) => name.includes("import"))).toEqual([]);
 });
 

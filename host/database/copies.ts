@@ -156,11 +156,21 @@ async function startsWith(path: string, mark: Buffer): Promise<boolean> {
   }
 }
 
+/** Some megabytes may unpack to more than the disk holds. */
+const UNPACKED_PIECE_BYTES = 1_000_000;
+
 async function unpack(path: string): Promise<void> {
   const packed = `${path}.gz`;
   renameSync(path, packed);
   try {
-    await pipeline(createReadStream(packed), createGunzip(), createWriteStream(path));
+    const unpacked = createGunzip({ chunkSize: UNPACKED_PIECE_BYTES });
+    const keepRoom = async function* (pieces: AsyncIterable<Buffer>) {
+      for await (const piece of pieces) {
+        await requireRoomFor(piece.length, dirname(path));
+        yield piece;
+      }
+    };
+    await pipeline(createReadStream(packed), unpacked, keepRoom, createWriteStream(path));
   } catch (error) {
     const { code = "", message } = error as NodeJS.ErrnoException;
     throw code.startsWith("Z_") ? createCodedError({ name: "Error", code: "SQLITE_CORRUPT", message }) : error;
