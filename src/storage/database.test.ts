@@ -13,8 +13,9 @@ import {
 import { createDatabaseLockedError } from "./database-locked-error";
 import { onDatabaseReplaced } from "./database-replaced";
 import { resetLocalDatabase } from "./database-reset";
-import { checkDatabaseLayout, listColumns, listTables, verifyDatabaseOnStartup } from "./layout-check";
-import { createSchema } from "./schema";
+import { checkDatabaseLayout, listTables, verifyDatabaseOnStartup } from "./layout-check";
+import { createSchema, readColumns } from "./schema";
+import { CATALOG_INDEXES, SALES_INDEXES } from "./schema-layout";
 import { readDbVersion, runDatabaseUpgrades, writeDbVersion } from "./schema-upgrades";
 import { defineServices } from "./services";
 import { getSettingsCacheSnapshot } from "./settings-cache";
@@ -77,7 +78,7 @@ describe("schema", () => {
     expect(verifyDatabaseOnStartup()).toEqual({ ok: true, errors: [], reset: false, isUsable: true });
     expect([listTables(connection).length, readDbVersion(connection)]).toEqual([11, 2]);
     const indexes = connection.execute("SELECT COUNT(*) AS c FROM sqlite_master WHERE name LIKE 'idx_%'");
-    expect(indexes.rows.item(0)?.c).toBe(27);
+    expect(indexes.rows.item(0)?.c).toBe(CATALOG_INDEXES.length + SALES_INDEXES.length);
     const execute = vi.spyOn(connection, "execute");
     initDatabase();
     expect(execute).not.toHaveBeenCalled();
@@ -129,6 +130,16 @@ describe("schema", () => {
     expect(connection.execute("SELECT object_key FROM s3_backup_pieces").rows._array).toEqual([
       { object_key: "whole.tar" },
     ]);
+  });
+
+  it("makes indexes once all columns are there, also those of upgrades", () => {
+    const connection = createOldDatabase();
+    unpackBatches(connection);
+    const execute = vi.spyOn(connection, "execute");
+    createSchema(connection);
+    const steps = execute.mock.calls.map(([sql]) => /^(ALTER|CREATE INDEX)/.exec(sql)?.[0]).filter(Boolean);
+    expect(steps.lastIndexOf("ALTER")).toBeGreaterThan(UPGRADED_COLUMNS.length);
+    expect(steps.indexOf("CREATE INDEX")).toBeGreaterThan(steps.lastIndexOf("ALTER"));
   });
 
   it("tries again while another connection holds the file", () => {
@@ -200,6 +211,16 @@ describe("start-up check", () => {
       ],
     });
   });
+
+  it("names the one table that can't be read", () => {
+    const connection = initDatabase();
+    const { execute } = connection;
+    vi.spyOn(connection, "execute").mockImplementation((sql, params) => {
+      if (String(params).includes('"customer"')) throw new Error("malformed");
+      return execute(sql, params);
+    });
+    expect(checkDatabaseLayout(connection).errors).toEqual(["unable to inspect table customer: malformed"]);
+  });
 });
 
 describe("reset", () => {
@@ -256,7 +277,7 @@ describe("connection", () => {
     expect(getSettingsCacheSnapshot()).toBeNull();
     expect(initDatabase()).not.toBe(first);
     expect(getDatabase().execute("PRAGMA foreign_keys").rows._array).toEqual([{ foreign_keys: 1 }]);
-    expect(listColumns(getDatabase(), "settings")).toEqual(["key", "value"]);
+    expect([...readColumns(getDatabase(), ["settings"])]).toEqual([["settings", new Set(["key", "value"])]]);
   });
 
   it("keeps all of a transaction or nothing, nested calls included", () => {

@@ -1,5 +1,6 @@
 import type { DatabaseConnection } from "../platform/sqlite";
 import { getDatabase, getLostTables, initDatabase } from "./database";
+import { readColumns } from "./schema";
 import { TABLES, type TableName } from "./schema-layout";
 
 export const REQUIRED_TABLES = Object.keys(TABLES) as TableName[];
@@ -36,16 +37,16 @@ export function verifyDatabaseOnStartup(): DatabaseLayoutCheckResult {
 
 /** Extra tables and columns are fine. */
 export function checkDatabaseLayout(connection: DatabaseConnection): DatabaseLayoutCheckResult {
-  let present: Set<string>;
+  let columns: ReadonlyMap<TableName, ReadonlySet<string> | Error>;
   try {
-    present = new Set(listTables(connection));
+    columns = inspectTables(connection);
   } catch (error) {
     return { ok: false, errors: [`unable to read schema: ${describeError(error)}`], reset: false, isUsable: false };
   }
-  const existing = REQUIRED_TABLES.filter((table) => present.has(table));
+  const existing = REQUIRED_TABLES.filter((table) => columns.has(table));
   const gaps = [
-    ...REQUIRED_TABLES.filter((table) => !present.has(table)).map((table) => `missing table: ${table}`),
-    ...existing.flatMap((table) => findMissingColumns(connection, table)),
+    ...REQUIRED_TABLES.filter((table) => !columns.has(table)).map((table) => `missing table: ${table}`),
+    ...existing.flatMap((table) => findMissingColumns(table, columns.get(table)!)),
   ];
   const strangeRows = existing
     .filter((table) => EMPTY_TABLES.includes(table))
@@ -61,19 +62,30 @@ export function listTables(connection: DatabaseConnection): string[] {
   return rows._array.map(({ name }) => String(name));
 }
 
-export function listColumns(connection: DatabaseConnection, table: TableName): string[] {
-  return connection.execute(`PRAGMA table_info(${table})`).rows._array.map(({ name }) => String(name));
+/** The columns of each table that exists, or why they can't be read. */
+function inspectTables(connection: DatabaseConnection): ReadonlyMap<TableName, ReadonlySet<string> | Error> {
+  try {
+    return readColumns(connection, REQUIRED_TABLES);
+  } catch {
+    // Table by table, to name the one that is to blame.
+    const present = new Set(listTables(connection));
+    return new Map(REQUIRED_TABLES.filter((table) => present.has(table)).map((table) => [table, inspect(table)]));
+  }
+
+  function inspect(table: TableName): ReadonlySet<string> | Error {
+    try {
+      return readColumns(connection, [table]).get(table) ?? new Set();
+    } catch (error) {
+      return error as Error;
+    }
+  }
 }
 
-function findMissingColumns(connection: DatabaseConnection, table: TableName): string[] {
-  try {
-    const present = new Set(listColumns(connection, table));
-    return Object.keys(TABLES[table].columns)
-      .filter((column) => !present.has(column))
-      .map((column) => `missing column: ${table}.${column}`);
-  } catch (error) {
-    return [`unable to inspect table ${table}: ${describeError(error)}`];
-  }
+function findMissingColumns(table: TableName, present: ReadonlySet<string> | Error): string[] {
+  if (!(present instanceof Set)) return [`unable to inspect table ${table}: ${describeError(present)}`];
+  return Object.keys(TABLES[table].columns)
+    .filter((column) => !present.has(column))
+    .map((column) => `missing column: ${table}.${column}`);
 }
 
 function findUnexpectedRows(connection: DatabaseConnection, table: TableName): string[] {

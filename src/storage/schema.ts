@@ -25,14 +25,13 @@ export function createSchema(connection: DatabaseConnection): TableName[] {
   retryWhileBusy(() => dropForeignPrograms(connection));
   const lost = findLostTables(connection);
   removeStrayPieces(connection);
-  retryWhileBusy(() =>
-    runTransactionOn(connection, () => {
-      connection.execute(createTableSql("settings"));
-      createCatalogSchema(connection);
-      createSalesSchema(connection);
-    }),
-  );
+  retryWhileBusy(() => {
+    createTables(connection, Object.keys(TABLES) as TableName[]);
+    addMissingColumns(connection);
+  });
   retryWhileBusy(() => runDatabaseUpgrades(connection));
+  // Last: an index may stand on a column that an upgrade brings.
+  retryWhileBusy(() => createIndexes(connection, [...CATALOG_INDEXES, ...SALES_INDEXES]));
   return lost;
 }
 
@@ -59,44 +58,50 @@ function findLostTables(connection: DatabaseConnection): TableName[] {
   return lost.length < CORE_TABLES.length ? lost : [];
 }
 
-export function createCatalogSchema(connection: DatabaseConnection): void {
-  createTables(connection, ["categories", "products", "pictures"]);
-  addMissingColumns(connection, "products");
-  createIndexes(connection, CATALOG_INDEXES);
-}
-
-export function createSalesSchema(connection: DatabaseConnection): void {
-  createTables(connection, ["reconciliations", "customer", "receipts"]);
-  addMissingColumns(connection, "receipts");
-  addMissingColumns(connection, "reconciliations");
-  createTables(connection, ["sumup_transactions", "ledger", "s3_backup_queue", "s3_backup_pieces"]);
-  addMissingColumns(connection, "s3_backup_queue");
-  createIndexes(connection, SALES_INDEXES);
-}
-
 /** Dropped in the order of their references: pictures point to products and categories. */
 export function recreateCatalogSchema(connection: DatabaseConnection): void {
   runTransactionOn(connection, () => {
     for (const table of ["pictures", "products", "categories"]) connection.execute(`DROP TABLE IF EXISTS ${table}`);
-    createCatalogSchema(connection);
+    createTables(connection, ["categories", "products", "pictures"]);
+    createIndexes(connection, CATALOG_INDEXES);
   });
 }
 
-/** Answers whether the column was added. One that can't be added stays missing; the layout check then names it. */
-export function migrateAddColumnIfMissing(
+/** The columns of those tables that exist. One question for all of them: each start waits for the answer. */
+export function readColumns(
   connection: DatabaseConnection,
-  table: TableName,
-  column: string,
-  declaration: string,
-): boolean {
-  const columns = connection.execute(`PRAGMA table_info(${table})`).rows._array;
-  if (columns.some(({ name }) => name === column)) return false;
+  tables: readonly TableName[],
+): ReadonlyMap<TableName, ReadonlySet<string>> {
+  const { rows } = connection.execute(
+    `SELECT existing.name AS "table", info.name AS "column"
+     FROM sqlite_master existing JOIN pragma_table_info(existing.name) info
+     WHERE existing.type = 'table' AND existing.name IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify(tables)],
+  );
+  const columns = new Map<TableName, Set<string>>();
+  for (const row of rows._array) {
+    const table = row.table as TableName;
+    columns.set(table, (columns.get(table) ?? new Set()).add(String(row.column)));
+  }
+  return columns;
+}
+
+function addMissingColumns(connection: DatabaseConnection): void {
+  const present = readColumns(connection, Object.keys(ADDED_COLUMNS) as TableName[]);
+  for (const [table, added] of Object.entries(ADDED_COLUMNS) as [TableName, readonly string[]][]) {
+    const { columns }: TableLayout = TABLES[table];
+    for (const column of added) {
+      if (!present.get(table)?.has(column)) addColumn(connection, table, column, columns[column] ?? "");
+    }
+  }
+}
+
+/** One that can't be added stays missing; the layout check then names it. */
+function addColumn(connection: DatabaseConnection, table: TableName, column: string, declaration: string): void {
   try {
     connection.execute(`ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`);
-    return true;
   } catch (error) {
     if (isBusyError(error)) throw error;
-    return false;
   }
 }
 
@@ -124,13 +129,6 @@ function createIndexes(connection: DatabaseConnection, indexes: readonly string[
 }
 
 const isMissingColumnError = (error: unknown) => /no such column/.test((error as Error).message);
-
-function addMissingColumns(connection: DatabaseConnection, table: keyof typeof ADDED_COLUMNS): void {
-  const { columns }: TableLayout = TABLES[table];
-  for (const column of ADDED_COLUMNS[table]) {
-    migrateAddColumnIfMissing(connection, table, column, columns[column] ?? "");
-  }
-}
 
 function retryWhileBusy(run: () => void): void {
   for (let attempt = 1; ; attempt++) {
