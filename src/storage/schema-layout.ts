@@ -203,6 +203,8 @@ export const SALES_INDEXES = [
      WHERE status = 'paid' AND reconciliation_id IS NOT NULL
        AND (payment_method IS NULL OR payment_method = 'cash')`,
   "idx_receipts_open_created ON receipts(created_at DESC) WHERE status = 'open'",
+  // Nearly always empty, and asked for at each start.
+  "idx_receipts_failed ON receipts(status) WHERE status = 'failed'",
   "idx_receipts_parked_pending ON receipts(status) WHERE status IN ('parked', 'pending')",
   "idx_receipts_blocking_open ON receipts(status) WHERE status IN ('open', 'parked', 'pending')",
   // An order finds its receipt by either number, in any letter case.
