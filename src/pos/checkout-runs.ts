@@ -10,7 +10,7 @@ import {
 } from "../sales/checkout";
 import type { CheckoutScreen } from "../sales/checkout-state";
 import { persistOpenReceipt } from "../sales/line-operations";
-import { countParkedReceipts, getReceipt, listReceipts } from "../sales/receipt-queries";
+import { countParkedReceipts, getReceipt, listPendingReceiptIds } from "../sales/receipt-queries";
 import {
   addCoinSmoothTotal,
   addCoinSmoothTotalOnReceipt,
@@ -264,13 +264,13 @@ export class CheckoutRuns {
 
   /** A payment that the end of the till cut off goes on, with its receipt on the screen. */
   resumeCardPayment(): void {
-    const pending = listReceipts({ status: "pending", limit: 1 })[0];
-    if (!pending) return;
+    const [pendingId] = listPendingReceiptIds();
+    if (!pendingId) return;
     if (this.state.get().activeReceipt) {
-      this.tellPending(pending.id);
+      this.tellPending(pendingId);
       return;
     }
-    this.state.set({ activeReceipt: pending });
+    this.state.set({ activeReceipt: getReceipt(pendingId) });
     // The receipt's tiles ask the reader what it waits for only if they were there before.
     this.restartTimer = setTimeout(this.recheck);
   }
