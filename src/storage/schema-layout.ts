@@ -178,9 +178,21 @@ export const ADDED_COLUMNS = {
   s3_backup_queue: ["pieces_sha256"],
 } as const satisfies { [Table in TableName]?: readonly string[] };
 
+/** Code points of all that `trim` takes away in JavaScript; SQLite's takes spaces alone unless it is told. */
+const WHITE_SPACE = [
+  ...[0x09, 0x0a, 0x0b, 0x0c, 0x0d, 0x20, 0xa0, 0x1680, 0x2000, 0x2001, 0x2002, 0x2003, 0x2004, 0x2005, 0x2006, 0x2007],
+  ...[0x2008, 0x2009, 0x200a, 0x2028, 0x2029, 0x202f, 0x205f, 0x3000, 0xfeff],
+];
+
+/** An index on an expression serves only queries that repeat it. */
+export const trimmedSql = (column: string): string => `TRIM(${column}, char(${WHITE_SPACE}))`;
+
 export const CATALOG_INDEXES = [
   "idx_products_parent ON products(parent)",
   "idx_products_category_parent ON products(category_id, parent)",
+  // What a scanner reads is either of them.
+  `idx_products_barcode ON products(${trimmedSql("barcode")})`,
+  `idx_products_sku ON products(${trimmedSql("sku")})`,
   "idx_categories_parent_id ON categories(parent_id)",
   // Without it, looking for a shared picture reads through all of them.
   "idx_pictures_imghash ON pictures(imghash)",

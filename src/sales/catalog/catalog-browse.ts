@@ -10,7 +10,15 @@ import type {
   ShowcaseProduct,
   ShowroomShelfProduct,
 } from "../types";
-import { asText, PRODUCT_ITEM_COLUMNS, toPictureWish, toProductItem, toProductItems, usesStock } from "./catalog-items";
+import {
+  asText,
+  PRODUCT_COLUMNS,
+  toPictureWish,
+  toProductItem,
+  toProductItems,
+  usesStock,
+  VARIANT_STATISTICS,
+} from "./catalog-items";
 import { pictureOnDemand, readPictureUris, readProductUris, toPictureRef } from "./picture-uris";
 
 export interface SellableProduct {
@@ -22,9 +30,6 @@ export interface SellableProduct {
 
 type Id = string | number | null | undefined;
 
-const PRODUCT_COLUMNS = PRODUCT_ITEM_COLUMNS.map((column) => `product.${column}`).join(", ");
-const VARIANT_STATISTICS = `count(variant.id) AS variant_count, min(variant.price) AS variant_min_price,
-  max(variant.price) AS variant_max_price`;
 /** The flag comes from the shop's server; `parent` of other rows tells which products really have variants. */
 const IS_SELLABLE = "coalesce(product.is_parent, '0') <> '1'";
 

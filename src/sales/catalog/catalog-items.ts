@@ -25,6 +25,11 @@ export const PRODUCT_ITEM_COLUMNS = [
   "articlelist",
 ] as const;
 
+/** Of a `product`, to be selected with the statistics of its variants. */
+export const PRODUCT_COLUMNS = PRODUCT_ITEM_COLUMNS.map((column) => `product.${column}`).join(", ");
+export const VARIANT_STATISTICS = `count(variant.id) AS variant_count, min(variant.price) AS variant_min_price,
+  max(variant.price) AS variant_max_price`;
+
 export const asText = (value: unknown): string => (value == null ? "" : String(value));
 
 export function isVariant(row: SqlRow): boolean {

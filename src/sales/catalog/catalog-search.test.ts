@@ -67,6 +67,19 @@ test.each([
   expect(ids(findCatalogProductsByBarcode(code))).toEqual(expected);
 });
 
+test("any white space around a stored code is passed over, as it is around a scanned one", () => {
+  const codePoints = Array.from({ length: 0x10000 }, (_, code) => String.fromCharCode(code));
+  const blanks = codePoints.filter((character) => character.trim() === "").join("");
+  expect(blanks.length).toBeGreaterThan(20);
+  upsertProducts([
+    { _id: 20, name: "Saft", barcode: `${blanks}777${blanks}` },
+    { _id: 21, name: "Wein", sku: "x", barcode: "\u200b778" },
+  ]);
+  expect(ids(findCatalogProductsByBarcode(`${blanks}777`))).toEqual(["20"]);
+  getDatabase().execute("UPDATE products SET sku = ? WHERE id = '21'", [`${blanks}x-1${blanks}`]);
+  expect(ids(findCatalogProductsByBarcode("x-1"))).toEqual(["21"]);
+});
+
 test("a code is found before the catalog is read, with the prices of its variants, and without reading all of it", () => {
   const execute = vi.spyOn(getDatabase(), "execute");
   for (const prepare of [() => {}, prepareCatalogSearch]) {

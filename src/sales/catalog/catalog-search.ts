@@ -1,8 +1,11 @@
+import type { SqlRow } from "../../platform/sqlite";
 import { trimmedText } from "../../platform/values";
+import { initDatabase } from "../../storage/database";
+import { trimmedSql } from "../../storage/schema-layout";
 import type { CatalogProductItem } from "../types";
-import { toProductItems } from "./catalog-items";
+import { PRODUCT_COLUMNS, toProductItems, VARIANT_STATISTICS } from "./catalog-items";
 import { searchError, searchLog, searchWarn } from "./search-log";
-import { findProductsByCode, getSearchableProducts, type SearchableProduct } from "./search-rows";
+import { getSearchableProducts } from "./search-rows";
 
 export { searchError, searchLog, searchWarn } from "./search-log";
 export { prepareCatalogSearch } from "./search-rows";
@@ -47,9 +50,14 @@ export function searchCatalogProducts(query: string): CatalogProductItem[] {
 
 /** `value` is trimmed already; stored values may have blanks around them. */
 function queryProductsByExactField(column: "barcode" | "sku", value: string): CatalogProductItem[] {
-  const read = () => findProductsByCode(column, value);
-  return toProductItems(readProducts(read, "barcode lookup failed", { column, value }).map(({ row }) => row));
+  const read = (): SqlRow[] => initDatabase().execute(selectByCode(column), [value]).rows._array;
+  return toProductItems(readProducts(read, "barcode lookup failed", { column, value }));
 }
+
+const selectByCode = (column: "barcode" | "sku") =>
+  `SELECT ${PRODUCT_COLUMNS}, ${VARIANT_STATISTICS}
+   FROM products product LEFT JOIN products variant ON variant.parent = product.id
+   WHERE ${trimmedSql(`product.${column}`)} = ? GROUP BY product.id ORDER BY product.name, product.rowid`;
 
 /** A barcode goes before an equal SKU of another product, and both before a search. */
 export function findCatalogProductsByBarcode(code: string): CatalogProductItem[] {
@@ -62,11 +70,7 @@ export function findCatalogProductsByBarcode(code: string): CatalogProductItem[]
   return searchCatalogProducts(value);
 }
 
-function readProducts(
-  read: () => readonly SearchableProduct[],
-  failure: string,
-  details: object,
-): readonly SearchableProduct[] {
+function readProducts<Product>(read: () => Product, failure: string, details: object): Product {
   try {
     return read();
   } catch (error) {

@@ -1,5 +1,4 @@
 import type { SqlRow } from "../../platform/sqlite";
-import { trimmedText } from "../../platform/values";
 import { initDatabase } from "../../storage/database";
 import { toNumber } from "../money";
 import { type CatalogChange, onCatalogStored } from "./catalog-changes";
@@ -75,27 +74,6 @@ export function getSearchableProducts(): readonly SearchableProduct[] {
     addVariantStatistics(sorted, sorted);
   }
   return sorted;
-}
-
-/** For the few that a scan may mean: while the shop syncs, putting all of them in order would hold up each scan. */
-export function findProductsByCode(column: "barcode" | "sku", code: string): readonly SearchableProduct[] {
-  const isWanted = ({ row }: SearchableProduct) => trimmedText(row[column]) === code;
-  const isRead = unread?.size === 0;
-  if (isRead && sorted) return sorted.filter(isWanted);
-  const candidates = isRead ? [...products.values()] : readCandidates(column, code);
-  const found = candidates.filter(isWanted).sort(byName);
-  if (found.length > 0) addVariantStatistics(found, candidates);
-  return found;
-}
-
-/** The first scan after a start doesn't wait until the whole catalog is read. */
-function readCandidates(column: "barcode" | "sku", code: string): SearchableProduct[] {
-  const { rows } = initDatabase().execute(
-    `WITH found AS (SELECT id FROM products WHERE instr(${column}, ?) > 0)
-     ${SELECT} WHERE id IN (SELECT id FROM found UNION SELECT id FROM products WHERE parent IN (SELECT id FROM found))`,
-    [code],
-  );
-  return rows._array.map(toSearchable);
 }
 
 function listUnread(): Set<string> {
