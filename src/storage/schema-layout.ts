@@ -190,6 +190,7 @@ export const trimmedSql = (column: string): string => `TRIM(${column}, char(${WH
 export const CATALOG_INDEXES = [
   "idx_products_parent ON products(parent)",
   "idx_products_category_parent ON products(category_id, parent)",
+  "idx_products_name ON products(name)",
   // What a scanner reads is either of them.
   `idx_products_barcode ON products(${trimmedSql("barcode")})`,
   `idx_products_sku ON products(${trimmedSql("sku")})`,

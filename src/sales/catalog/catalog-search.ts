@@ -5,7 +5,7 @@ import { trimmedSql } from "../../storage/schema-layout";
 import type { CatalogProductItem } from "../types";
 import { PRODUCT_COLUMNS, toProductItems, VARIANT_STATISTICS } from "./catalog-items";
 import { searchError, searchLog, searchWarn } from "./search-log";
-import { getSearchableProducts } from "./search-rows";
+import { getSearchableProducts, toRowsWithStatistics } from "./search-rows";
 
 export { searchError, searchLog, searchWarn } from "./search-log";
 export { prepareCatalogSearch } from "./search-rows";
@@ -34,7 +34,7 @@ export function searchCatalogProducts(query: string): CatalogProductItem[] {
   }
   const products = readProducts(getSearchableProducts, "database query failed", { query, terms });
   if (products.length === 0) searchWarn("database returned 0 product rows", { query, terms });
-  const matches = products.filter(({ haystack }) => hasAllTerms(haystack, terms)).map(({ row }) => row);
+  const matches = toRowsWithStatistics(products.filter(({ haystack }) => hasAllTerms(haystack, terms)));
   searchLog("complete", {
     query,
     terms,

@@ -1,4 +1,4 @@
-import type { SqlRow } from "../../platform/sqlite";
+import type { SqlRow, SqlValue } from "../../platform/sqlite";
 import { initDatabase } from "../../storage/database";
 import { toNumber } from "../money";
 import { type CatalogChange, onCatalogStored } from "./catalog-changes";
@@ -19,21 +19,29 @@ export interface SearchableProduct {
 
 /** Some 10 ms of reading. */
 const SLICE_ROWS = 500;
-const SELECT = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode FROM products`;
-const SELECT_ROWS = `${SELECT} WHERE id IN (SELECT value FROM json_each(?))`;
+const ALL_ROWS = -1;
+/** By name, so that the copy is nearly in order and sorting it takes no time. */
+const SELECT_SLICE = `SELECT ${PRODUCT_ITEM_COLUMNS.join(", ")}, barcode, rowid FROM products
+  WHERE (name, rowid) > (?, ?) ORDER BY name, rowid LIMIT ?`;
+const START: readonly SqlValue[] = ["", 0];
 
 const products = new Map<string, SearchableProduct>();
-/** The same by name, parents with the statistics of their variants; null when it must be made anew. */
+/** The same by name; null when it must be made anew. */
 let sorted: SearchableProduct[] | null = null;
-/** Ids still to be read; null before they are listed. */
-let unread: Set<string> | null = null;
+/** By parent, as of the last sorting. */
+let variantPrices: ReadonlyMap<string, readonly number[]> = new Map();
+/** Name and row of the last product read; null once all are. */
+let readUpTo: readonly SqlValue[] | null = START;
 /** How many of the sorted ones have their picture located. */
 let locatedCount = 0;
 
 onCatalogStored((change: CatalogChange) => {
   locatedCount = 0;
-  if (change === "all") unread = null;
-  else if (unread) for (const [id, row] of change) keep(id, row);
+  if (change === "all") {
+    readUpTo = START;
+    products.clear();
+    sorted = null;
+  } else if (readUpTo !== START) for (const [id, row] of change) keep(id, row);
 });
 
 const toSearchable = (row: SqlRow): SearchableProduct => ({
@@ -45,7 +53,6 @@ const toSearchable = (row: SqlRow): SearchableProduct => ({
 function keep(id: string, row: SqlRow | null | undefined): void {
   if (row) products.set(id, toSearchable(row));
   else products.delete(id);
-  unread?.delete(id);
   sorted = null;
 }
 
@@ -58,8 +65,8 @@ function catalogProductHaystack(row: Readonly<Record<string, unknown>>): string 
  * whether more is left. For idle moments; a search in between reads the rest at once.
  */
 export function prepareCatalogSearch(): boolean {
-  readUnread(SLICE_ROWS);
-  if (listUnread().size > 0) return true;
+  readOn(SLICE_ROWS);
+  if (readUpTo) return true;
   const all = getSearchableProducts();
   const part = all.slice(locatedCount, locatedCount + SLICE_ROWS);
   locatePictures(part.map(({ row }) => toPictureWish(row)));
@@ -68,32 +75,20 @@ export function prepareCatalogSearch(): boolean {
 }
 
 export function getSearchableProducts(): readonly SearchableProduct[] {
-  readUnread(Number.POSITIVE_INFINITY);
+  readOn(ALL_ROWS);
   if (!sorted) {
     sorted = [...products.values()].sort(byName);
-    addVariantStatistics(sorted, sorted);
+    variantPrices = groupVariantPrices();
   }
   return sorted;
 }
 
-function listUnread(): Set<string> {
-  if (!unread) {
-    // By name, so that the map is nearly in order and sorting it again takes no time.
-    const { rows } = initDatabase().execute("SELECT id FROM products ORDER BY name");
-    unread = new Set(rows._array.map(({ id }) => asText(id)));
-    products.clear();
-    sorted = null;
-  }
-  return unread;
-}
-
-function readUnread(maxRows: number): void {
-  const waiting = listUnread();
-  if (waiting.size === 0) return;
-  const ids = [...waiting].slice(0, maxRows);
-  const { rows } = initDatabase().execute(SELECT_ROWS, [JSON.stringify(ids)]);
-  const found = new Map(rows._array.map((row) => [asText(row.id), row]));
-  for (const id of ids) keep(id, found.get(id));
+function readOn(limit: number): void {
+  if (!readUpTo) return;
+  const { rows } = initDatabase().execute(SELECT_SLICE, [...readUpTo, limit]);
+  for (const row of rows._array) keep(asText(row.id), row);
+  const last = rows.item(rows.length - 1);
+  readUpTo = last && rows.length === limit ? [last.name!, last.rowid!] : null;
 }
 
 /** As SQLite orders the other listings: capitals before small letters. */
@@ -101,15 +96,25 @@ function byName(a: SearchableProduct, b: SearchableProduct): number {
   return a.name < b.name ? -1 : Number(a.name > b.name);
 }
 
-function addVariantStatistics(parents: readonly SearchableProduct[], all: readonly SearchableProduct[]): void {
-  const pricesOf = new Map(parents.map(({ row }) => [asText(row.id), [] as number[]]));
-  for (const { row } of all) {
-    if (isVariant(row)) pricesOf.get(asText(row.parent))?.push(toNumber(row.price));
+function groupVariantPrices(): Map<string, number[]> {
+  const prices = new Map<string, number[]>();
+  for (const { row } of products.values()) {
+    if (!isVariant(row)) continue;
+    const parent = asText(row.parent);
+    const siblings = prices.get(parent);
+    if (siblings) siblings.push(toNumber(row.price));
+    else prices.set(parent, [toNumber(row.price)]);
   }
-  for (const { row } of parents) {
-    const prices = pricesOf.get(asText(row.id))!;
+  return prices;
+}
+
+/** The rows of some of the products, parents with the statistics of their variants. */
+export function toRowsWithStatistics(found: readonly SearchableProduct[]): SqlRow[] {
+  return found.map(({ row }) => {
+    const prices = variantPrices.get(asText(row.id)) ?? [];
     row.variant_count = prices.length;
     row.variant_min_price = prices.length > 0 ? Math.min(...prices) : null;
     row.variant_max_price = prices.length > 0 ? Math.max(...prices) : null;
-  }
+    return row;
+  });
 }
