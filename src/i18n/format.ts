@@ -41,16 +41,16 @@ export function decimalSeparator(): string {
   return t("format.decimal", ".").trim() || ".";
 }
 
-/** Day and minute in the device's time zone. */
+/**
+ * Day and minute in the device's time zone. Put together by hand: a formatter takes half a millisecond to build, with
+ * every scan, and one that is kept stays in the time zone it was built in.
+ */
 export function formatDateTime(time: Date, locale: string): string {
-  return time.toLocaleString(locale === "de" ? "de-DE" : "en-GB", {
-    day: "2-digit",
-    month: "2-digit",
-    year: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-    hour12: false,
-  });
+  if (Number.isNaN(time.getTime())) return String(time);
+  const [day, month, hour, minute] = [time.getDate(), time.getMonth() + 1, time.getHours(), time.getMinutes()].map(
+    (part) => String(part).padStart(2, "0"),
+  );
+  return `${[day, month, time.getFullYear()].join(locale === "de" ? "." : "/")}, ${hour}:${minute}`;
 }
 
 /** For an amount that is text already, as while it is being typed. */
