@@ -197,6 +197,9 @@ export const CATALOG_INDEXES = [
   "idx_categories_parent_id ON categories(parent_id)",
   // Without it, looking for a shared picture reads through all of them.
   "idx_pictures_imghash ON pictures(imghash)",
+  // Side by side, they tell which pictures are missing without a look at the rows.
+  "idx_products_picture ON products(id, imghash)",
+  "idx_pictures_product ON pictures(product_id, imghash)",
 ];
 
 /** A partial index serves only queries that repeat its condition word for word. */

@@ -73,7 +73,7 @@ async function recountTables(): Promise<void> {
     countCatalogProducts(),
     countCustomers(),
     countCatalogPictures(),
-    getWorkerSnapshot("images").pendingCount ?? countEntitiesNeedingPictures(),
+    getWorkerSnapshot("images").pendingCount ?? (isSyncConfigured() ? countEntitiesNeedingPictures() : 0),
   ]);
   counts = { categories, products, customers, pictures, pendingPictures };
   notifyStatusListeners();

@@ -49,11 +49,19 @@ export async function storePictures(given: readonly PictureUpsert[]): Promise<vo
   }
 }
 
+/** The pictures that owners of one kind want and those that they have; comparing sorted lists takes a tenth of a join. */
+const wanted = (table: string) => `SELECT id, imghash FROM ${table} WHERE imghash <> ''`;
+/** Not "IS NOT NULL", which uses no index. */
+const stored = (kind: string) => `SELECT ${kind}_id, imghash FROM pictures WHERE ${kind}_id > ''`;
+
 const selectNeeds = (kind: CatalogPictureNeed["kind"], table: string) =>
-  `SELECT owner.id, owner.imghash, '${kind}' AS kind
-   FROM ${table} owner LEFT JOIN pictures picture ON picture.${kind}_id = owner.id
-   WHERE owner.imghash <> '' AND picture.imghash IS NOT owner.imghash`;
+  `SELECT id, imghash, '${kind}' AS kind FROM (${wanted(table)} EXCEPT ${stored(kind)})`;
 const NEEDS = `${selectNeeds("category", "categories")} UNION ALL ${selectNeeds("product", "products")}`;
+
+const isObsolete = (kind: CatalogPictureNeed["kind"], table: string) =>
+  `${kind}_id IN (SELECT ${kind}_id FROM (${stored(kind)} EXCEPT ${wanted(table)}))`;
+const DELETE_OBSOLETE = `DELETE FROM pictures
+  WHERE ${isObsolete("category", "categories")} OR ${isObsolete("product", "products")} RETURNING id`;
 
 /** Owners whose picture is missing or no longer the right one: categories first. There may be thousands of them. */
 export async function listEntitiesNeedingPictures(): Promise<CatalogPictureNeed[]> {
@@ -67,13 +75,7 @@ export async function countEntitiesNeedingPictures(): Promise<number> {
 
 /** Removes pictures whose owner is gone or has no picture or another one; answers how many. */
 export async function deleteObsoletePictures(): Promise<number> {
-  const { rows } = await initDatabase().executeAsync(
-    `DELETE FROM pictures WHERE imghash = '' OR NOT EXISTS (
-       SELECT 1 FROM products WHERE id = pictures.product_id AND imghash = pictures.imghash
-       UNION ALL
-       SELECT 1 FROM categories WHERE id = pictures.category_id AND imghash = pictures.imghash)
-     RETURNING id`,
-  );
+  const { rows } = await initDatabase().executeAsync(DELETE_OBSOLETE);
   for (const { id } of rows._array) forgetPicture(Number(id));
   return rows.length;
 }
