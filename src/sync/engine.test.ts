@@ -353,6 +353,28 @@ test("the last start or stop decides, also during a clear and after one that fai
   await untilComplete(121);
 });
 
+test("pictures of the tiles in sight come first, and tapping on asks the database for nothing once all are there", async () => {
+  const fetched: string[] = [];
+  const products = Array.from({ length: 50 }, (_, at) => ({ _id: at + 1, name: `Brot ${at}`, imghash: `h${at + 1}` }));
+  const shop = new SyncShop({
+    catalog: { categories: [], products },
+    readPicture: (hash) => {
+      if (fetched.push(hash) === 1) sync.setVisibleCatalogImages([{ type: "product", id: "49" }]);
+      return Buffer.from(hash);
+    },
+  });
+  saveSyncSettings((await startOther(shop)).pairTill());
+  sync.startSyncService();
+  await vi.waitFor(async () => expect(await countCatalogPictures()).toBe(50));
+  expect(fetched.indexOf("h49")).toBeLessThan(8);
+  await vi.waitFor(() => expect(getSync()).toMatchObject({ imagesRunning: false, counts: { pictures: 50 } }));
+
+  const ask = vi.spyOn(initDatabase(), "executeAsync");
+  sync.setVisibleCatalogImages([{ type: "product", id: "7" }]);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(ask).not.toHaveBeenCalled();
+});
+
 test("a customer display fetches goods and pictures, but neither customers nor receipts", async () => {
   setSetting("customerdisplaymode", "1");
   sync.startSyncService();

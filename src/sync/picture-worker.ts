@@ -27,15 +27,16 @@ const CATALOG_REFRESH_MS = 1500;
 export class ImageWorker extends SyncWorker {
   private isStarted = false;
   private areOtherTilesVisible = false;
+  private isListOutdated = false;
   private remaining: number | null = null;
   private lastPublishAt = 0;
   private lastRefreshAt = 0;
 
   constructor() {
     super("images");
+    // They only change the order: a tap with nothing to fetch must cause no work.
     imageViewport.onChange(() => {
       this.areOtherTilesVisible = true;
-      this.wake("viewport");
     });
   }
 
@@ -57,6 +58,7 @@ export class ImageWorker extends SyncWorker {
   wake(reason = "wake"): void {
     if (!this.isStarted) return;
     syncLog("images", "wake", reason);
+    this.isListOutdated = true;
     this.runInBackground();
   }
 
@@ -74,24 +76,33 @@ export class ImageWorker extends SyncWorker {
 
   /** Goes through the missing pictures once and answers how many came. */
   private async download(isCurrent: IsCurrent): Promise<number> {
-    this.areOtherTilesVisible = false;
-    const needs = imageViewport.prioritize(await listEntitiesNeedingPictures());
+    this.isListOutdated = false;
+    const missing = new Set(await listEntitiesNeedingPictures());
     if (!isCurrent()) return 0;
-    this.setRemaining(needs.length);
-    let saved = 0;
-    // Other tiles in sight begin the next pass, with their pictures first.
-    for (let at = 0; at < needs.length && !this.areOtherTilesVisible; at += PARALLEL_DOWNLOADS) {
-      const group = needs.slice(at, at + PARALLEL_DOWNLOADS);
-      const fetched = (await Promise.all(group.map(fetchPicture))).filter((picture) => picture !== null);
-      if (!isCurrent()) return saved;
-      await storePictures(fetched);
-      if (!isCurrent()) return saved;
-      saved += fetched.length;
-      this.setRemaining(needs.length - saved);
-      this.refreshCatalog(saved);
+    const total = missing.size;
+    this.setRemaining(total);
+    let queue: readonly CatalogPictureNeed[] = imageViewport.prioritize([...missing]);
+    this.areOtherTilesVisible = false;
+    for (let at = 0; at < queue.length; ) {
+      const group = queue.slice(at, at + PARALLEL_DOWNLOADS);
+      at += group.length;
+      const pictures = await Promise.all(group.map(fetchPicture));
+      if (!isCurrent()) return total - missing.size;
+      await storePictures(pictures.filter((picture) => picture !== null));
+      if (!isCurrent()) return total - missing.size;
+      for (const [index, need] of group.entries()) if (pictures[index]) missing.delete(need);
+      this.setRemaining(missing.size);
+      this.refreshCatalog(total - missing.size);
+      if (!this.areOtherTilesVisible) continue;
+      // Whoever changed the catalog has asked for another pass, which lists it anew.
+      if (this.isListOutdated) break;
+      this.areOtherTilesVisible = false;
+      // With them, those that failed get another chance.
+      queue = imageViewport.prioritize([...missing]);
+      at = 0;
     }
-    if (needs.length > 0) syncLog("images", "download end", needs.length, saved);
-    return saved;
+    if (total > 0) syncLog("images", "download end", total, total - missing.size);
+    return total - missing.size;
   }
 
   private refreshCatalog(saved: number): void {
