@@ -1,20 +1,23 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import type { Browser } from "playwright-core";
-import { type Shop, startShop } from "../e2e/harness/shop";
+import { type Shop, type ShopOptions, startShop } from "../e2e/harness/shop";
 import { DB_NAME } from "../src/storage/schema-layout";
-
-const PRODUCTS = 10_000;
-const RECEIPTS = 50_000;
 
 export interface BusyShop extends Shop {
   /** Products with a barcode. */
   goods: { id: string; name: string; barcode: string; price: number }[];
 }
 
-/** A shop after some months, its till stopped. `parked` names the receipts that wait, with their number of lines. */
-export async function prepareBusyShop(browser: Browser, parked: Record<string, number> = {}): Promise<BusyShop> {
-  const shop = await startShop({ productCount: PRODUCTS, browser });
+export interface BusyShopOptions extends ShopOptions {
+  receiptCount?: number;
+  /** The receipts that wait, with their number of lines. */
+  parked?: Record<string, number>;
+}
+
+/** A shop after some months, its till stopped. */
+export async function prepareBusyShop(options: BusyShopOptions): Promise<BusyShop> {
+  const { productCount = 10_000, receiptCount = 50_000, parked = {}, ...others } = options;
+  const shop = await startShop({ productCount, ...others });
   await shop.till.close();
   const file = new Database(join(shop.till.dataFolder, DB_NAME));
   const goods = file
@@ -41,7 +44,7 @@ export async function prepareBusyShop(browser: Browser, parked: Record<string, n
          value, '{}', '{"signatureValue":"c2lnbmVk"}'
        FROM json_each(?)`,
     )
-    .run(linesOf(4), JSON.stringify(Array.from({ length: RECEIPTS }, (_, id) => id)));
+    .run(linesOf(4), JSON.stringify(Array.from({ length: receiptCount }, (_, id) => id)));
   const park = file.prepare("INSERT INTO receipts (id, status, lines_json, created_at) VALUES (?, 'parked', ?, ?)");
   for (const [id, count] of Object.entries(parked)) park.run(id, linesOf(count), new Date().toISOString());
   file.close();

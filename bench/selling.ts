@@ -1,8 +1,10 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { Cashier } from "../e2e/harness/cashier";
-import { prepareBusyShop } from "./busy-shop";
-import { installStopwatch, type Step, summarize } from "./stopwatch";
+import { SyncShop } from "../peers/sync/shop";
+import { startSyncServer } from "../peers/sync-server";
+import { type BusyShopOptions, prepareBusyShop } from "./busy-shop";
+import { installStopwatch, median, type Step, summarize } from "./stopwatch";
 
 const LINE_COUNTS = [5, 200];
 const ROUNDS = 20;
@@ -13,8 +15,13 @@ const COUNTING_MS = 300;
 const TSE_MS = 50;
 const SLOW_TSE_MS = 2_000;
 const STEP_LIMIT_MS = 50;
-const START_LIMIT_MS = 2_000;
+/** Two frames. */
+const SCAN_LIMIT_MS = 33;
+const START_LIMITS_MS = { 10000: 1_200, 100000: 1_500 };
 const STARTS = 5;
+const SCANS = 60;
+/** With so many goods, the page reads ahead for some seconds. */
+const READING_AHEAD_MS = 12_000;
 
 const payId = (lineCount: number, round: number) => `PAY-${lineCount}-${round}`;
 
@@ -73,7 +80,7 @@ export async function measureSelling() {
     for (let round = 0; round <= ROUNDS; round++) parked[payId(count, round)] = count;
   }
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
-  const shop = await prepareBusyShop(browser, parked);
+  const shop = await prepareBusyShop({ browser, parked });
   try {
     const { page } = await shop.restart();
     await installStopwatch(page);
@@ -112,7 +119,7 @@ export async function measureSelling() {
     });
     return LINE_COUNTS.flatMap((count, at) => [
       summarize(`Tile tap → line painted, ${count} lines`, steps[at]!.taps, STEP_LIMIT_MS),
-      summarize(`Scan → line painted, ${count} lines`, steps[at]!.scans, STEP_LIMIT_MS),
+      summarize(`Scan → line painted, ${count} lines`, steps[at]!.scans, count > 5 ? STEP_LIMIT_MS : SCAN_LIMIT_MS),
       summarize(`Cash complete → receipt painted, ${count} lines`, steps[at]!.payments, STEP_LIMIT_MS),
     ]);
   } finally {
@@ -124,7 +131,21 @@ export async function measureSelling() {
 /** From the start of the till's process to the first line on a receipt, in a browser that is open. */
 export async function measureStart() {
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
-  const shop = await prepareBusyShop(browser);
+  try {
+    const rows = [];
+    for (const [size, limitMs] of Object.entries(START_LIMITS_MS)) {
+      const times = await timeStarts({ browser, productCount: Number(size), receiptCount: Number(size) });
+      const step = `Start → first line, ${size} products and receipts`;
+      rows.push({ step, medianMs: median(times), p95Ms: Math.max(...times), limitMs });
+    }
+    return rows;
+  } finally {
+    await browser.close();
+  }
+}
+
+async function timeStarts(options: BusyShopOptions): Promise<number[]> {
+  const shop = await prepareBusyShop(options);
   try {
     const times: number[] = [];
     // The first one warms up.
@@ -136,10 +157,53 @@ export async function measureStart() {
       times.push(performance.now() - startMs);
       await shop.till.close();
     }
-    const [, ...warm] = times;
-    return [{ step: "Start → first line", p95Ms: Math.max(...warm), limitMs: START_LIMIT_MS }];
+    return times.slice(1);
   } finally {
     await shop.close();
+  }
+}
+
+/** In the till of a chain whose server has nothing new. */
+export async function measureScanning() {
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM, args: ["--no-sandbox"] });
+  const syncServer = await startSyncServer({ shop: new SyncShop() });
+  const size = 100_000;
+  const shop = await prepareBusyShop({ browser, syncServer, productCount: size, receiptCount: size });
+  try {
+    const { page } = await shop.restart();
+    await installStopwatch(page);
+    await page.locator("[data-testid^=catalog-tile-category-]").first().waitFor();
+    await pause(READING_AHEAD_MS);
+    const measured = await page.evaluate(
+      async ({ barcodes, rounds }) => {
+        const wait = (durationMs: number) => new Promise((resolve) => setTimeout(resolve, durationMs));
+        const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid^="${testId}"]`);
+        const steps: Record<"alone" | "afterTap", Step[]> = { alone: [], afterTap: [] };
+        const scan = async (kind: keyof typeof steps, round: number) => {
+          const before = find("receipt-panel")?.textContent;
+          const step = await stopwatch.time(() => stopwatch.scan(barcodes[round % barcodes.length]!));
+          if (find("receipt-panel")?.textContent === before) throw new Error("The receipt shows no change");
+          // The first scans warm up.
+          if (round >= barcodes.length) steps[kind].push(step);
+          await wait(250);
+        };
+        for (let round = 0; round < rounds; round++) {
+          await scan("alone", round);
+          (find("catalog-tile-back-") ?? find("catalog-tile-category-"))!.click();
+          await wait(20);
+          await scan("afterTap", round);
+        }
+        return steps;
+      },
+      { barcodes: shop.goods.slice(0, 3).map(({ barcode }) => barcode), rounds: SCANS },
+    );
+    return [
+      summarize(`Scan → line painted, ${size} products and receipts`, measured.alone, SCAN_LIMIT_MS),
+      summarize("The same right after a tap on a category", measured.afterTap, SCAN_LIMIT_MS),
+    ];
+  } finally {
+    await shop.close();
+    await syncServer.close();
     await browser.close();
   }
 }

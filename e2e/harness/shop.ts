@@ -19,6 +19,7 @@ export interface Shop {
 }
 
 export interface ShopOptions extends TillOptions {
+  /** So many goods are in the till from the start. */
   productCount?: number;
   /** The till is paired with it and gets its goods from there. */
   syncServer?: SyncServerPeer;
@@ -44,7 +45,7 @@ export async function startShop(options: ShopOptions = {}): Promise<Shop> {
     ...(cards && { sumUpApiOrigin: cards.url, sumUpAffiliateKey: "sup_afk_test" }),
     ...tillOptions.deployment,
   };
-  if (!syncServer) await seedBakery(dataFolder, productCount);
+  if (!syncServer || productCount) await seedBakery(dataFolder, productCount);
   if (syncServer || s3Bucket || mailServer || cards) {
     await fillDemoSettings(dataFolder, {
       syncSettings: syncServer?.pairTill(),
