@@ -7,7 +7,7 @@ import { locatePictures } from "./picture-uris";
 
 /**
  * All products, kept in the page: reading ten thousand of them takes longer than a key press may.
- * Changes bring their rows along, so that typing and scanning stay quick while the shop syncs.
+ * Changes bring their rows along, so that typing stays quick while the shop syncs.
  */
 
 export interface SearchableProduct {
