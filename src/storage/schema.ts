@@ -91,17 +91,25 @@ function addMissingColumns(connection: DatabaseConnection): void {
   for (const [table, added] of Object.entries(ADDED_COLUMNS) as [TableName, readonly string[]][]) {
     const { columns }: TableLayout = TABLES[table];
     for (const column of added) {
-      if (!present.get(table)?.has(column)) addColumn(connection, table, column, columns[column] ?? "");
+      if (!present.get(table)?.has(column)) migrateAddColumnIfMissing(connection, table, column, columns[column] ?? "");
     }
   }
 }
 
-/** One that can't be added stays missing; the layout check then names it. */
-function addColumn(connection: DatabaseConnection, table: TableName, column: string, declaration: string): void {
+/** Answers whether the column was added. One that can't be added stays missing; the layout check then names it. */
+export function migrateAddColumnIfMissing(
+  connection: DatabaseConnection,
+  table: TableName,
+  column: string,
+  declaration: string,
+): boolean {
   try {
     connection.execute(`ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`);
+    return true;
   } catch (error) {
+    // It may be there already.
     if (isBusyError(error)) throw error;
+    return false;
   }
 }
 

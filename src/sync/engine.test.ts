@@ -360,7 +360,7 @@ test("pictures of the tiles in sight come first, and tapping on asks the databas
     catalog: { categories: [], products },
     readPicture: (hash) => {
       if (fetched.push(hash) === 1) sync.setVisibleCatalogImages([{ type: "product", id: "49" }]);
-      return Buffer.from(hash);
+      return Buffer.from(`GIF89a${hash}`);
     },
   });
   saveSyncSettings((await startOther(shop)).pairTill());
