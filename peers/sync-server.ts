@@ -1,6 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { setTimeout as sleep } from "node:timers/promises";
-import { parseJson, toRecord } from "../src/platform/values";
+import { parseJson, toRecord } from "../src/base/values";
 import type { SyncSettings } from "../src/storage/settings/sync";
 import { createServerIdentity, type ServerIdentity } from "./certificates";
 import { sendWithoutEnd } from "./endless-sender";

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
 import { MainView, useStackedLayout } from "../../src/pos/main-view";
-import { BottomButton } from "../../src/pos/tiles/footer-tiles";
 import { CustomLineItemDialog } from "../../src/receipt/custom-line-dialog";
 import { ProductOptionsDialog } from "../../src/receipt/product-options-dialog";
 import { ReceiptPanel } from "../../src/receipt/receipt-panel";
@@ -11,8 +10,9 @@ import { createOpenReceipt, setReceiptCustomer } from "../../src/sales/receipt-l
 import { roundUpSmoothTotalOnReceipt } from "../../src/sales/smoothing";
 import { resetTill } from "../../src/sales/testing";
 import type { Receipt } from "../../src/sales/types";
-import { elevateToAdmin } from "../../src/shell/links/admin-gate";
 import { saveAdminSettings } from "../../src/storage/settings/admin";
+import { BottomButton } from "../../src/tiles/footer-tiles";
+import { elevateToAdmin } from "../../src/widgets/admin-gate";
 
 const GOODS = [
   { name: "Roggenmischbrot mit Sonnenblumenkernen, geschnitten", price: 4.35, taxRate: 7 },

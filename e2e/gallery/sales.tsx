@@ -4,10 +4,10 @@ import { PosBody } from "../../src/pos/pos-body";
 import { upsertProducts } from "../../src/sales/catalog/catalog-store";
 import { createReconciliation } from "../../src/sales/reconciliation";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "../../src/sales/testing";
-import { navigationRef, type ScreenNavigation } from "../../src/shell/links/navigation";
-import { onStatusDialogOpen } from "../../src/shell/links/status-dialogs";
 import { ROOT_PRODUCT_CATEGORY_ID } from "../../src/storage/schema-layout";
 import { saveTseSettings } from "../../src/storage/settings/tse";
+import { navigationRef, type ScreenNavigation } from "../../src/widgets/navigation";
+import { onStatusDialogOpen } from "../../src/widgets/status-dialogs";
 
 const navigation: ScreenNavigation = { ...navigationRef, isFocused: () => true, addListener: () => () => {} };
 const noop = () => {};

@@ -2,10 +2,10 @@ import { type ReactNode, use, useState } from "react";
 import { View } from "react-native";
 import { formatMoney } from "../../src/i18n";
 import { LocaleContext, ThemeContext } from "../../src/i18n/providers";
-import { AppDialog } from "../../src/shell/widgets/app-dialog";
-import { AppDialogTitle } from "../../src/shell/widgets/app-dialog-title";
-import { AppSnackbar } from "../../src/shell/widgets/app-snackbar";
-import { AppTextInput } from "../../src/shell/widgets/app-text-input";
+import { AppDialog } from "../../src/widgets/app-dialog";
+import { AppDialogTitle } from "../../src/widgets/app-dialog-title";
+import { AppSnackbar } from "../../src/widgets/app-snackbar";
+import { AppTextInput } from "../../src/widgets/app-text-input";
 import {
   ActivityIndicator,
   Button,
@@ -16,13 +16,13 @@ import {
   Surface,
   Text,
   useAppTheme,
-} from "../../src/shell/widgets/kit";
-import { PosAppBarAction } from "../../src/shell/widgets/pos-app-bar-action";
-import { PosDialog } from "../../src/shell/widgets/pos-dialog";
-import { buildTwoColumnDialogBodies, PosDialogTwoColumnBody } from "../../src/shell/widgets/pos-dialog-two-column-body";
-import { ReadOnlyField } from "../../src/shell/widgets/read-only-field";
-import { SettingsFormScroll } from "../../src/shell/widgets/settings-form-scroll";
-import { Switch } from "../../src/shell/widgets/switch";
+} from "../../src/widgets/kit";
+import { PosAppBarAction } from "../../src/widgets/pos-app-bar-action";
+import { PosDialog } from "../../src/widgets/pos-dialog";
+import { buildTwoColumnDialogBodies, PosDialogTwoColumnBody } from "../../src/widgets/pos-dialog-two-column-body";
+import { ReadOnlyField } from "../../src/widgets/read-only-field";
+import { SettingsFormScroll } from "../../src/widgets/settings-form-scroll";
+import { Switch } from "../../src/widgets/switch";
 
 const noop = () => {};
 

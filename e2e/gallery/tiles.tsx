@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
 import { MainView } from "../../src/pos/main-view";
-import { ArmedHoldTile } from "../../src/pos/tiles/armed-hold-tile";
-import { BottomButton, BottomButtonBar } from "../../src/pos/tiles/footer-tiles";
 import { PriceEditor } from "../../src/receipt/price-editor";
-import { useAppTheme } from "../../src/shell/widgets/kit";
+import { ArmedHoldTile } from "../../src/tiles/armed-hold-tile";
+import { BottomButton, BottomButtonBar } from "../../src/tiles/footer-tiles";
+import { useAppTheme } from "../../src/widgets/kit";
 
 /** The sales screen's frame with its tiles. Each press adds a word to the log. */
 export function TilesScene() {

@@ -2,6 +2,7 @@ import { Readable } from "node:stream";
 import { setImmediate } from "node:timers/promises";
 import tls from "node:tls";
 import { Agent, buildConnector, type Dispatcher, request as send } from "undici";
+import { joinBytes } from "../../src/base/join-bytes";
 import { getDeployment } from "../../src/platform/deployment";
 import {
   type HttpsClient,
@@ -10,7 +11,6 @@ import {
   type HttpsResponse,
   MAX_ANSWER_BYTES,
 } from "../../src/platform/https";
-import { joinBytes } from "../../src/platform/join-bytes";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 /** Callers stop waiting by their own limits; this one ends the attempts that they leave behind. */

@@ -1,5 +1,5 @@
+import { createRateLimit } from "../../src/base/rate-limit";
 import type { IotMqttModule } from "../../src/platform/iot-mqtt";
-import { createRateLimit } from "../../src/platform/rate-limit";
 
 const PORT = 8883;
 const CONNECT_TIMEOUT_MS = 15_000;

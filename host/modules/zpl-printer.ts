@@ -1,5 +1,5 @@
+import { runExclusively } from "../../src/base/run-exclusively";
 import type { ZplPrinterModule, ZplTransactResult } from "../../src/platform/zpl-printer";
-import { runExclusively } from "../../src/storage/run-exclusively";
 import { openLine, type PrinterAddress, PrinterError } from "../printers/line";
 import { listUsbPrinters } from "../printers/usb-devices";
 

@@ -1,5 +1,5 @@
 import { encode } from "fast-png";
-import { createListenerSet } from "../../src/storage/listeners";
+import { createListenerSet } from "../../src/base/listeners";
 import type { Command } from "./commands";
 
 const PAPER_BYTES = 72;

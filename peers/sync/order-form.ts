@@ -1,4 +1,4 @@
-import { isRecord } from "../../src/platform/values";
+import { isRecord } from "../../src/base/values";
 
 /** The members of an uploaded order, in their order on the wire; a question mark stands behind those that may be missing. */
 const ORDER_MEMBERS = [

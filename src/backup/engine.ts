@@ -1,7 +1,7 @@
-import { errorMessage } from "../platform/values";
-import { runtimeSingleton } from "../storage/runtime-singleton";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { callSafely, StatusHolder } from "../base/status-holder";
+import { errorMessage } from "../base/values";
 import { getS3BackupSettings } from "../storage/settings/s3-backup";
-import { callSafely, StatusHolder } from "../storage/status-holder";
 import { describeMissedBackups, enqueueMissedReceipts, isBackupOn, writeClosingDocument } from "./enqueue";
 import {
   countMissedBackups,

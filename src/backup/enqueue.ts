@@ -1,12 +1,12 @@
+import { utf8ToBytes } from "../base/bytes";
+import { errorMessage } from "../base/values";
 import { formatDateTime, getLocale, t } from "../i18n";
 import { getSumUpTransactionForReceipt } from "../payments/transaction-store";
-import { errorMessage } from "../platform/values";
 import { getReceipt, listMissedBackups, setMissedBackup } from "../sales/receipt-queries";
 import { buildReconciliationReport, listReceiptsForReconciliation } from "../sales/reconciliation";
 import type { ReceiptBackupOptions } from "../sales/services";
 import type { Receipt, Reconciliation } from "../sales/types";
 import { buildBackupObjectKey } from "../storage/backup-timestamp";
-import { utf8ToBytes } from "../storage/bytes";
 import { runInTransaction } from "../storage/database";
 import { isDatabaseBeingExchanged, onDatabaseReplaced } from "../storage/database-replaced";
 import { findDatabaseTrouble } from "../storage/database-trouble";

@@ -1,10 +1,10 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
+import { base64ToBytes, sha256Bytes, utf8ToBytes } from "../base/bytes";
+import { createListenerSet } from "../base/listeners";
+import { trimmedText } from "../base/values";
 import type { SqlCommand, SqlRow, SqlValue } from "../platform/sqlite";
-import { trimmedText } from "../platform/values";
 import { COUNT_MISSED_BACKUPS } from "../sales/receipt-queries";
-import { base64ToBytes, sha256Bytes, utf8ToBytes } from "../storage/bytes";
 import { initDatabase } from "../storage/database";
-import { createListenerSet } from "../storage/listeners";
 import { getSetting, S3_ARCHIVE_NOT_KEPT_KEY, setSetting } from "../storage/settings-store";
 import type { S3BackupEventType } from "./documents";
 import { deletePieces, findStoredPieces } from "./pieces";

@@ -1,7 +1,7 @@
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { sha256Bytes, utf8ToBytes } from "../storage/bytes";
+import { sha256Bytes, utf8ToBytes } from "../base/bytes";
 
 export const DEFAULT_S3_REGION = "eu-central-1";
 

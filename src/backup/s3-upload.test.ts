@@ -1,7 +1,7 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { afterEach, describe, expect, test } from "vitest";
 import type { S3BucketOptions, S3BucketPeer } from "../../peers/s3-bucket";
-import { sha256Bytes, utf8ToBytes } from "../storage/bytes";
+import { sha256Bytes, utf8ToBytes } from "../base/bytes";
 import { startBackupBucket } from "../testing/s3-peer";
 import { signS3PutRequest } from "./s3-signing";
 import { clearS3RegionCache, putS3Object } from "./s3-upload";

@@ -1,5 +1,5 @@
+import { toMessage } from "../base/values";
 import { getPlatform } from "../platform/platform";
-import { toMessage } from "../platform/values";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 import { parseS3BucketConfig, type S3BackupSettings } from "../storage/settings/s3-backup";
 import { buildS3Host, DEFAULT_S3_REGION, signS3PutRequest } from "./s3-signing";

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Terminal } from "../../peers/sync/shop";
 import type { SyncServerPeer } from "../../peers/sync-server";
-import { parseJson, toRecord } from "../platform/values";
+import { parseJson, toRecord } from "../base/values";
 import { openReceiptWith, resetTill } from "../sales/testing";
 import { store } from "../storage/app-store";
 import { resetLocalDatabase } from "../storage/database-reset";

@@ -1,6 +1,8 @@
+import { createListenerSet } from "../base/listeners";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { errorMessage, type JsonRecord, toNumberOrNull, toRecord, toText, trimmedText } from "../base/values";
 import { t } from "../i18n";
 import { onUiRefresh, requestUiRefresh } from "../i18n/ui-refresh";
-import { errorMessage, type JsonRecord, toNumberOrNull, toRecord, toText, trimmedText } from "../platform/values";
 import { toFiniteNumber } from "../sales/money";
 import {
   type CustomerDisplayTarget,
@@ -10,8 +12,6 @@ import {
   resetRemoteCustomerDisplay,
   store,
 } from "../storage/app-store";
-import { createListenerSet } from "../storage/listeners";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { isTillOnly, startServices, stopServices } from "../storage/services";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import {

@@ -1,4 +1,4 @@
-import { trimmedText } from "../platform/values";
+import { trimmedText } from "../base/values";
 
 /** What tills and customer displays call things on their way through the shop's server. */
 

@@ -1,4 +1,4 @@
-import { toText, trimmedText } from "../platform/values";
+import { toText, trimmedText } from "../base/values";
 import {
   clampRebatePct,
   receiptLineGrossTotal,

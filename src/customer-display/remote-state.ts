@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toNumberOrNull, toRecord, toText, trimmedText } from "../platform/values";
+import { isRecord, type JsonRecord, toNumberOrNull, toRecord, toText, trimmedText } from "../base/values";
 import { toFiniteNumber } from "../sales/money";
 import type {
   CustomerDisplayCheckoutState,

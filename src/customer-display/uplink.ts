@@ -1,5 +1,6 @@
+import { SingleRun } from "../base/single-run";
+import { errorMessage } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage } from "../platform/values";
 import type { Receipt } from "../sales/types";
 import {
   type CustomerDisplayCheckoutState,
@@ -12,7 +13,6 @@ import {
   isCustomerDisplayMode,
   isCustomerDisplayOn,
 } from "../storage/settings/customer-display";
-import { SingleRun } from "../storage/single-run";
 import { pushCustomerDisplayState } from "../sync/service";
 import { normalizeTargetForWire, type WireTarget } from "./messages";
 import { buildCustomerDisplayReceiptSnapshot } from "./receipt-snapshot";

@@ -1,10 +1,11 @@
 import { runPostReconciliationBackups } from "../backup/mail/backup-mail";
 import { sendReconciliationEmail } from "../backup/mail/closing-mail";
+import { StateHolder } from "../base/state-holder";
+import { toRecord } from "../base/values";
 import { t } from "../i18n";
 import { describeFailure } from "../i18n/failure-text";
 import { requestUiRefresh } from "../i18n/ui-refresh";
 import { keepWindowDuring } from "../platform/keep-window";
-import { toRecord } from "../platform/values";
 import {
   buildReconciliationRenderRequest,
   type ReceiptRenderResult,
@@ -28,7 +29,6 @@ import {
 } from "../sales/reconciliation";
 import type { OpenPeriodMetrics, Reconciliation } from "../sales/types";
 import { onDatabaseReplaced } from "../storage/database-replaced";
-import { StateHolder } from "../storage/state-holder";
 
 const REREAD_MS = 60_000;
 /** After a power cut, router and TSE take longer to start than the till. */

@@ -1,6 +1,6 @@
 import { use } from "react";
 import { LocaleContext } from "../i18n/providers";
-import { ArmedHoldTile } from "../pos/tiles/armed-hold-tile";
+import { ArmedHoldTile } from "../tiles/armed-hold-tile";
 
 export interface RestartTseButtonProps {
   receiptId: string;

@@ -1,13 +1,13 @@
 import { use, useMemo } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
+import { toText } from "../base/values";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
-import { toText } from "../platform/values";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { receiptLineTotal } from "../sales/money";
 import { findReceiptForOrder } from "../sales/receipt-queries";
 import type { SyncOrder } from "../sales/types";
-import { Text, useAppTheme } from "../shell/widgets/kit";
+import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
+import { Text, useAppTheme } from "../widgets/kit";
 import { orderNumberOf, readOrderGoods } from "./order-search";
 
 export interface OrderPreviewProps {

@@ -1,10 +1,10 @@
+import { StateHolder } from "../base/state-holder";
+import { errorMessage, toText } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage, toText } from "../platform/values";
 import { receiptTotal } from "../sales/money";
 import { orderItemsToReceiptLines } from "../sales/order-import";
 import type { ReceiptLine, SyncOrder } from "../sales/types";
 import { getSyncSettings, isSyncConfigured } from "../storage/settings/sync";
-import { StateHolder } from "../storage/state-holder";
 import { buildBaseUrl, fetchOrders } from "../sync/service";
 
 /** Numbers from the server may come as numbers. */

@@ -1,5 +1,5 @@
+import { StateHolder } from "../base/state-holder";
 import { PAGE_SIZE } from "../sales/receipt-page";
-import { StateHolder } from "../storage/state-holder";
 
 type ReadPage<Item> = (place: { after?: Item; limit: number }) => Promise<{ items: Item[]; hasMore: boolean }>;
 

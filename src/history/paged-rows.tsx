@@ -1,8 +1,8 @@
 import { type ReactNode, use, useSyncExternalStore } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { VirtualRows } from "../pos/tiles/virtual-rows";
-import { ActivityIndicator, Button, Text, useAppTheme } from "../shell/widgets/kit";
+import { VirtualRows } from "../tiles/virtual-rows";
+import { ActivityIndicator, Button, Text, useAppTheme } from "../widgets/kit";
 import type { PagedList } from "./paged-list";
 
 export interface PagedRowsProps<Item extends { id: unknown }> {

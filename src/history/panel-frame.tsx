@@ -1,9 +1,9 @@
 import { type ReactNode, use } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
-import type { BindPanelAction } from "../pos/tiles/panel-actions";
-import { Text, useAppTheme } from "../shell/widgets/kit";
+import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
+import type { BindPanelAction } from "../tiles/panel-actions";
+import { Text, useAppTheme } from "../widgets/kit";
 
 export interface SidePanelProps {
   /** The whole page scrolls. */

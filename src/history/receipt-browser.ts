@@ -1,3 +1,4 @@
+import { StateHolder } from "../base/state-holder";
 import {
   getSumUpTransactionForReceipt,
   type LeftPaymentSettled,
@@ -11,7 +12,6 @@ import { hasStatus } from "../sales/receipt-state";
 import { attachReturnMeta } from "../sales/returns";
 import type { Receipt, ReceiptReturnMeta } from "../sales/types";
 import { holdDatabase } from "../storage/database-replaced";
-import { StateHolder } from "../storage/state-holder";
 import type { ReceiptTseDataChange } from "../tse/receipt-data-change";
 import {
   isPaidMissingTseFinish,

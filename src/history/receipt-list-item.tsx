@@ -2,10 +2,10 @@ import { type ReactNode, use } from "react";
 import { StyleSheet, View } from "react-native";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/tiles/press-area";
 import type { Receipt, ReceiptListRow } from "../sales/types";
-import { Text, useAppTheme } from "../shell/widgets/kit";
+import { PressArea } from "../tiles/press-area";
 import { isPaidMissingTseFinish, isReceiptTseNotOpenError } from "../tse/receipt-signing";
+import { Text, useAppTheme } from "../widgets/kit";
 import { receiptStatusLabel, receiptWhen, statusColor } from "./receipt-texts";
 
 export const LIST_ROW_HEIGHT = 64;

@@ -1,15 +1,15 @@
 import { useEffect } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
+import { errorMessage } from "../base/values";
 import { t } from "../i18n";
 import { onLeftPaymentSettled } from "../payments/service";
-import { errorMessage } from "../platform/values";
-import type { BindPanelAction } from "../pos/tiles/panel-actions";
 import type { ReceiptRenderResult } from "../printing/receipt-render";
 import { getReceipt } from "../sales/receipt-queries";
 import { hasStatus } from "../sales/receipt-state";
 import type { Receipt, ReceiptListRow } from "../sales/types";
-import { useStateHolder } from "../shell/widgets/use-state-holder";
+import type { BindPanelAction } from "../tiles/panel-actions";
 import { onReceiptTseDataChange } from "../tse/receipt-data-change";
+import { useStateHolder } from "../widgets/use-state-holder";
 import { renderClosingReport } from "./day-closing";
 import type { SidePanelProps } from "./panel-frame";
 import { isPaid, ReceiptBrowser } from "./receipt-browser";

@@ -1,11 +1,11 @@
 import { sendReconciliationEmail } from "../backup/mail/closing-mail";
 import { isReconciliationEmailConfigured } from "../backup/mail/delivery";
+import { StateHolder } from "../base/state-holder";
+import { errorMessage } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage } from "../platform/values";
 import { queryReceiptsPage } from "../sales/receipt-queries";
 import { historyLookbackCutoffIso } from "../sales/reconciliation";
 import type { ReceiptListRow } from "../sales/types";
-import { StateHolder } from "../storage/state-holder";
 import { PagedList } from "./paged-list";
 
 const SEARCH_DELAY_MS = 80;

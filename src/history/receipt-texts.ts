@@ -1,6 +1,6 @@
 import { readPaymentMethod } from "../sales/receipt-state";
 import type { Receipt, ReceiptListRow } from "../sales/types";
-import type { ThemeColors } from "../shell/widgets/kit";
+import type { ThemeColors } from "../widgets/kit";
 
 type Translate = (key: string) => string;
 

@@ -1,16 +1,16 @@
 import { use, useEffect, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
 import { formatDateTime } from "../i18n";
-import { STATUS_WARNING_COLOR } from "../i18n/palettes";
 import { LocaleContext } from "../i18n/providers";
-import { PaperSheet } from "../pos/tiles/paper-sheet";
 import { RECEIPT_BITMAP_WIDTH } from "../printing/receipt-render";
 import type { OpenPeriodMetrics } from "../sales/types";
-import { AmountPanel } from "../shell/widgets/amount-panel";
-import { ErrorText } from "../shell/widgets/error-text";
-import { Button, Text, useAppTheme } from "../shell/widgets/kit";
-import { PosDialogTwoColumnBody } from "../shell/widgets/pos-dialog-two-column-body";
-import { StatusAction } from "../shell/widgets/status-action";
+import { STATUS_WARNING_COLOR } from "../theme/palettes";
+import { PaperSheet } from "../tiles/paper-sheet";
+import { AmountPanel } from "../widgets/amount-panel";
+import { ErrorText } from "../widgets/error-text";
+import { Button, Text, useAppTheme } from "../widgets/kit";
+import { PosDialogTwoColumnBody } from "../widgets/pos-dialog-two-column-body";
+import { StatusAction } from "../widgets/status-action";
 import { type DayClosingState, dayClosing } from "./day-closing";
 
 const PREVIEW_SCALE = Math.min(1, 320 / RECEIPT_BITMAP_WIDTH);

@@ -4,7 +4,7 @@ import { formatDateTime } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { listReconciliationsPage } from "../sales/reconciliation";
 import type { Reconciliation } from "../sales/types";
-import { Button, IconButton, Text, useAppTheme } from "../shell/widgets/kit";
+import { Button, IconButton, Text, useAppTheme } from "../widgets/kit";
 import { PagedList } from "./paged-list";
 import { PagedRows } from "./paged-rows";
 import { PanelFrame, type SidePanelProps } from "./panel-frame";

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { BindPanelAction } from "../pos/tiles/panel-actions";
+import type { BindPanelAction } from "../tiles/panel-actions";
 
 /**
  * Lends an action of this panel to the fog or the paper over the catalog; null takes it back. Answers whether a finger

@@ -1,4 +1,4 @@
-import { isRecord } from "../platform/values";
+import { isRecord } from "../base/values";
 import type { TranslationCatalog } from "./catalogs";
 
 /** Dotted paths of all texts, in the catalog's own order. */

@@ -1,9 +1,9 @@
+import { isRecord, parseJson } from "../base/values";
 import { nativeModule } from "../platform/platform";
 import type { SavedFile } from "../platform/settings-file";
-import { isRecord, parseJson } from "../platform/values";
+import type { ThemePalette } from "../theme/palettes";
 import { collectCatalogKeys } from "./catalog-path";
 import type { TranslationCatalog } from "./catalogs";
-import type { ThemePalette } from "./palettes";
 
 export { collectCatalogKeys, deleteByPath, getByPath, setByPath } from "./catalog-path";
 export { BUILT_IN_LANGUAGE_CATALOGS } from "./locale";

@@ -1,4 +1,4 @@
-import { errorMessage, toRecord } from "../platform/values";
+import { errorMessage, toRecord } from "../base/values";
 import { DATABASE_HELD } from "../storage/database-replaced";
 import { DATABASE_COPY_FAILED } from "../storage/database-reset";
 import { findDatabaseTrouble } from "../storage/database-trouble";

@@ -1,4 +1,4 @@
-import { roundDecimals } from "../platform/values";
+import { roundDecimals } from "../base/values";
 import { t } from "./locale";
 
 export interface NumberFormatOptions {

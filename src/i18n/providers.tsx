@@ -2,10 +2,10 @@ import { createContext, type ReactNode, useEffect, useMemo, useState } from "rea
 import { nativeModule } from "../platform/platform";
 import { getLanguage } from "../storage/settings/base-info";
 import { getUiSettings } from "../storage/settings/ui";
-import { KitProvider, useAppTheme } from "./kit-theme";
+import { KitProvider, useAppTheme } from "../theme/kit-theme";
+import { registerThemeController } from "../theme/theme-controller";
+import { DEFAULT_THEME_MODE, getAppTheme } from "../theme/themes";
 import { CUSTOM_LOCALE, DEFAULT_LOCALE, getLocale, type Locale, setLocale, subscribeLocale, t } from "./locale";
-import { registerThemeController } from "./theme-controller";
-import { DEFAULT_THEME_MODE, getAppTheme } from "./themes";
 
 export interface LocaleContextValue {
   locale: Locale;

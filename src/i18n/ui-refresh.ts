@@ -1,4 +1,4 @@
-import { createListenerSet } from "../storage/listeners";
+import { createListenerSet } from "../base/listeners";
 
 const listeners = createListenerSet<void>((error) => console.warn("[e2e] ui refresh listener failed:", error));
 

@@ -1,4 +1,4 @@
-import { trimmedText } from "../platform/values";
+import { trimmedText } from "../base/values";
 
 /** What receipts tell of a card payment. */
 export interface CardPaymentDetails {

@@ -1,5 +1,5 @@
+import { toText } from "../base/values";
 import { t } from "../i18n";
-import { toText } from "../platform/values";
 
 /** A failure that the cashier is told. Code branches on the key: the text is in the user's language. */
 export class CardPaymentError extends Error {

@@ -1,7 +1,7 @@
+import { isRecord, type JsonRecord, parseJson, toMessage, toRecord, toText, trimmedText } from "../base/values";
 import { t } from "../i18n";
 import { getDeployment } from "../platform/deployment";
 import { getPlatform } from "../platform/platform";
-import { isRecord, type JsonRecord, parseJson, toMessage, toRecord, toText, trimmedText } from "../platform/values";
 import { getSumUpSettings, isSumUpConfigured } from "../storage/settings/sumup";
 import { serviceUnreachable } from "./card-errors";
 import { redactSecret, sumupLog, sumupWarn } from "./log";

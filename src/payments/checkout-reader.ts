@@ -1,4 +1,4 @@
-import { errorMessage, trimmedText } from "../platform/values";
+import { errorMessage, trimmedText } from "../base/values";
 import {
   CardPaymentError,
   hasMessageKey,

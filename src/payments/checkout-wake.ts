@@ -1,4 +1,4 @@
-import { callSafely } from "../storage/status-holder";
+import { callSafely } from "../base/status-holder";
 import { createSumupTimer, type SumUpTimer } from "./log";
 import { suspendCheckoutReaderPoll } from "./reader-poll";
 

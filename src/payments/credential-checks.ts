@@ -1,6 +1,6 @@
+import { isWholePem } from "../base/pem";
+import { toText, trimmedText } from "../base/values";
 import { t } from "../i18n";
-import { toText, trimmedText } from "../platform/values";
-import { isWholePem } from "../storage/pem";
 import type { SumUpReader } from "./readers";
 
 const API_KEY_PREFIX = "sup_sk_";

@@ -1,6 +1,7 @@
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { type IsCurrent, SingleRun } from "../base/single-run";
+import { errorMessage, toNumberOrNull, trimmedText } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage, toNumberOrNull, trimmedText } from "../platform/values";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import {
   getSumUpCardVariant,
@@ -9,7 +10,6 @@ import {
   isSumUpConfigured,
   setSumUpReaderId,
 } from "../storage/settings/sumup";
-import { type IsCurrent, SingleRun } from "../storage/single-run";
 import { describePairing } from "./credential-checks";
 import { getMerchantSdkStatus, isMerchantSdkNativeAvailable, loginMerchantSdk } from "./lite/merchant-sdk";
 import { isReaderUsableForCheckout, pickActiveReader } from "./reader-states";

@@ -1,6 +1,6 @@
-import { errorMessage } from "../platform/values";
+import { createListenerSet } from "../base/listeners";
+import { errorMessage } from "../base/values";
 import { getReceiptStatus, listPendingReceiptIds } from "../sales/receipt-queries";
-import { createListenerSet } from "../storage/listeners";
 import { isSumUpConfigured } from "../storage/settings/sumup";
 import { hasMessageKey, isSuperseded } from "./card-errors";
 import { isDueForLook, lookAgain } from "./late-charges";

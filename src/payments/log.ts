@@ -1,4 +1,4 @@
-import { trimmedText } from "../platform/values";
+import { trimmedText } from "../base/values";
 
 export interface SumUpTimer {
   startedAt: number;

@@ -1,5 +1,5 @@
+import { toText } from "../base/values";
 import { formatMoney } from "../i18n/format";
-import { toText } from "../platform/values";
 import { fromCents, toCents } from "../sales/money";
 import {
   finalizeReceipt,

@@ -1,4 +1,4 @@
-import { errorMessage, toText } from "../platform/values";
+import { errorMessage, toText } from "../base/values";
 import { SumUpHttpError } from "./card-service";
 import { sumupLog } from "./log";
 import { isReaderCheckoutActive, isReaderIdle, isReaderOffline } from "./reader-states";

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toRecord, trimmedText } from "../platform/values";
+import { isRecord, type JsonRecord, toRecord, trimmedText } from "../base/values";
 import { getTseSettings } from "../storage/settings/tse";
 
 /** Several tills may share one merchant account: each marks the readers that it pairs, and sees no others. */

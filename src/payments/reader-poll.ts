@@ -1,4 +1,4 @@
-import { createListenerSet } from "../storage/listeners";
+import { createListenerSet } from "../base/listeners";
 
 /**
  * While a card payment runs, the receipt's footer asks the reader each second what it waits for. Once the card service

@@ -1,5 +1,5 @@
+import { toText, trimmedText } from "../base/values";
 import { t } from "../i18n";
-import { toText, trimmedText } from "../platform/values";
 import type { SumUpReader, SumUpReaderStatus } from "./readers";
 
 const SERVING_STATES = ["WAITING_FOR_CARD", "WAITING_FOR_PIN", "WAITING_FOR_SIGNATURE", "SELECTING_TIP"];

@@ -1,4 +1,4 @@
-import { errorMessage } from "../platform/values";
+import { errorMessage } from "../base/values";
 import { sumupWarn } from "./log";
 import { pause } from "./pause";
 import { hasReaderShown, noteStopped } from "./payment-verdict";

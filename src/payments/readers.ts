@@ -1,5 +1,5 @@
+import { errorMessage, isRecord, type JsonRecord, toRecord, toText, trimmedText } from "../base/values";
 import { getDeployment } from "../platform/deployment";
-import { errorMessage, isRecord, type JsonRecord, toRecord, toText, trimmedText } from "../platform/values";
 import { getSumUpSettings } from "../storage/settings/sumup";
 import {
   merchantPath,

@@ -1,4 +1,4 @@
-import { runExclusively } from "../storage/run-exclusively";
+import { runExclusively } from "../base/run-exclusively";
 import { throwIfSuperseded } from "./card-errors";
 
 let end = new AbortController();

@@ -1,4 +1,4 @@
-import { toText } from "../platform/values";
+import { toText } from "../base/values";
 import { getReceipt, getReceiptStatus } from "../sales/receipt-queries";
 import { CardPaymentError, isSuperseded, lookIntoSumUp, paymentError, stillPending } from "./card-errors";
 import { lookAgain } from "./late-charges";

@@ -1,5 +1,5 @@
+import { errorMessage, type JsonRecord, trimmedText } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage, type JsonRecord, trimmedText } from "../platform/values";
 import { getReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
 import { getSumUpReaderId, getSumUpSettings } from "../storage/settings/sumup";

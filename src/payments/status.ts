@@ -1,5 +1,6 @@
-import { trimmedText } from "../platform/values";
-import { runtimeSingleton } from "../storage/runtime-singleton";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { callSafely, StatusHolder } from "../base/status-holder";
+import { trimmedText } from "../base/values";
 import {
   getSumUpReaderId,
   getSumUpSettings,
@@ -7,7 +8,6 @@ import {
   isSumUpIotConfigured,
   type SumUpCardVariant,
 } from "../storage/settings/sumup";
-import { callSafely, StatusHolder } from "../storage/status-holder";
 import type { SumUpReader, SumUpReaderStatus } from "./readers";
 import type { SumUpTransaction } from "./transaction-store";
 

@@ -1,4 +1,4 @@
-import { errorMessage } from "../platform/values";
+import { errorMessage } from "../base/values";
 import { throwIfSuperseded } from "./card-errors";
 import { SumUpHttpError } from "./card-service";
 import { registerCheckoutPollWake } from "./checkout-wake";

@@ -1,13 +1,5 @@
+import { isRecord, type JsonRecord, parseJson, toNumberOrNull, toRecord, toText, trimmedText } from "../base/values";
 import type { SqlRow, SqlValue } from "../platform/sqlite";
-import {
-  isRecord,
-  type JsonRecord,
-  parseJson,
-  toNumberOrNull,
-  toRecord,
-  toText,
-  trimmedText,
-} from "../platform/values";
 import { initDatabase } from "../storage/database";
 import type { CardPaymentDetails } from "./card-details";
 import { isUnpaidStatus } from "./transactions";

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toText } from "../platform/values";
+import { isRecord, type JsonRecord, toText } from "../base/values";
 import { merchantPath, requireSumUpConfig, SumUpHttpError, sumupGet } from "./card-service";
 
 /** A payment as the card service returns it. It has one from the moment when a card was presented. */

@@ -1,8 +1,8 @@
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { errorMessage, parseJson, toRecord, toText, trimmedText } from "../base/values";
 import { t } from "../i18n";
 import type { IotMqttEvent } from "../platform/iot-mqtt";
 import { nativeModule } from "../platform/platform";
-import { errorMessage, parseJson, toRecord, toText, trimmedText } from "../platform/values";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { getSumUpSettings, isSumUpConfigured, isSumUpIotConfigured } from "../storage/settings/sumup";
 import { wakeCheckoutPoll } from "./checkout-wake";
 import { takeMessage } from "./left-payments";

@@ -7,13 +7,13 @@ import { getReceipt } from "../sales/receipt-queries";
 import { type CardCheckoutControl, registerSalesServices } from "../sales/services";
 import { openReceiptWith, resetTill } from "../sales/testing";
 import type { Receipt } from "../sales/types";
-import { playErrorSound } from "../shell/widgets/error-sound";
+import { playErrorSound } from "../widgets/error-sound";
 import { CheckoutRuns } from "./checkout-runs";
 import { PosState } from "./pos-state";
 import { ReceiptActions } from "./receipt-actions";
 
 vi.mock("../payments/service", () => ({ cancelSoloCheckoutForUpdate: vi.fn() }));
-vi.mock("../shell/widgets/error-sound", () => ({ playErrorSound: vi.fn() }));
+vi.mock("../widgets/error-sound", () => ({ playErrorSound: vi.fn() }));
 
 /** A card reader: each payment it was given, with the total that it showed. */
 let payments: { total: number; pay(): void }[];

@@ -20,7 +20,7 @@ import {
   roundUpSmoothTotalOnReceipt,
 } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
-import { playErrorSound } from "../shell/widgets/error-sound";
+import { playErrorSound } from "../widgets/error-sound";
 import { findPayingReceiptId } from "./payment-fields";
 import type { PosState, PosStateChange } from "./pos-state";
 

@@ -1,8 +1,8 @@
 import { searchLog } from "../sales/catalog/catalog-search";
-import { playErrorSound } from "../shell/widgets/error-sound";
-import { SCANNER_PAUSE_MS, SHORTEST_SCAN } from "../shell/widgets/scanner-pace";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { onShowroomBarcodeScan } from "../storage/showroom";
+import { playErrorSound } from "../widgets/error-sound";
+import { SCANNER_PAUSE_MS, SHORTEST_SCAN } from "../widgets/scanner-pace";
 import type { CatalogSearchApi } from "./catalog/catalog-controller";
 import { isOnlyPaidReceiptOpen, isScanRefused, type PosState } from "./pos-state";
 

@@ -1,10 +1,10 @@
 import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
-import { useAppTheme } from "../shell/widgets/kit";
-import { keepMessagesOff } from "../shell/widgets/overlay-layer";
-import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../shell/widgets/window-layout";
-import { CatalogStage, type FogHandlers } from "./tiles/catalog-stage";
-import { KeptInSight } from "./tiles/kept-in-sight";
+import { CatalogStage, type FogHandlers } from "../tiles/catalog-stage";
+import { KeptInSight } from "../tiles/kept-in-sight";
+import { useAppTheme } from "../widgets/kit";
+import { keepMessagesOff } from "../widgets/overlay-layer";
+import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../widgets/window-layout";
 
 export interface MainViewProps extends FogHandlers {
   receiptSide?: ReactNode;

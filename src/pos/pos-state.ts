@@ -1,7 +1,7 @@
+import { createListenerSet } from "../base/listeners";
+import { StateHolder } from "../base/state-holder";
 import type { CatalogProductItem, Receipt } from "../sales/types";
-import { isNarrowPortraitBottomLayout } from "../shell/widgets/window-layout";
-import { createListenerSet } from "../storage/listeners";
-import { StateHolder } from "../storage/state-holder";
+import { isNarrowPortraitBottomLayout } from "../widgets/window-layout";
 import { isPanelOpen, type Panel, type PanelFields, type PanelPaper, panelFields } from "./panel-fields";
 import { type PaymentFields, paymentFields } from "./payment-fields";
 

@@ -34,11 +34,11 @@ import { startReturnReceiptFrom } from "../sales/returns";
 import { isReceiptInCheckout } from "../sales/running-checkouts";
 import { getSalesServices } from "../sales/services";
 import type { CashMovementKind, CatalogProductItem, Receipt, ReceiptLine, SyncOrder } from "../sales/types";
-import { playErrorSound } from "../shell/widgets/error-sound";
 import { runInTransaction } from "../storage/database";
 import { holdDatabase } from "../storage/database-replaced";
 import { explainTseFailure } from "../tse/failure-texts";
 import { isTseBound } from "../tse/service";
+import { playErrorSound } from "../widgets/error-sound";
 import type { CheckoutRuns } from "./checkout-runs";
 import type { PosState } from "./pos-state";
 

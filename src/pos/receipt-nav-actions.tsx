@@ -2,17 +2,17 @@ import { type ReactNode, use, useEffect, useState } from "react";
 import { StyleSheet, useWindowDimensions, View, type ViewStyle } from "react-native";
 import { formatDateTime } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
-import { openStatusDialog, type StatusDialogName } from "../shell/links/status-dialogs";
-import { type AppTheme, Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
-import { useAppStore } from "../shell/widgets/use-app-store";
-import { isNarrowPortraitBottomLayout, isSmallLandscapeBottomLayout } from "../shell/widgets/window-layout";
 import type { WarningState } from "../storage/app-state";
 import {
   type ExtraPressProps,
   PressableTileButton,
   type PressableTileProps,
   type TileColors,
-} from "./tiles/tile-button";
+} from "../tiles/tile-button";
+import { type AppTheme, Icon, type IconName, Text, useAppTheme } from "../widgets/kit";
+import { openStatusDialog, type StatusDialogName } from "../widgets/status-dialogs";
+import { useAppStore } from "../widgets/use-app-store";
+import { isNarrowPortraitBottomLayout, isSmallLandscapeBottomLayout } from "../widgets/window-layout";
 
 const CLOCK_MS = 15_000;
 

@@ -3,9 +3,9 @@ import type { ReceiptRenderResult } from "../printing/receipt-render";
 import { printBitmap } from "../printing/service";
 import { countParkedReceipts, getReceipt, loadLastPaidReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
+import { LentAction } from "../tiles/panel-actions";
 import { isPanelOpen, panelBehind } from "./panel-fields";
 import type { PosBodyState, PosState } from "./pos-state";
-import { LentAction } from "./tiles/panel-actions";
 
 /** Which panel stands beside the catalog while no receipt is being sold. */
 export class SidePanels {

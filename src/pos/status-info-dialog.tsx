@@ -3,9 +3,9 @@ import { LocaleContext } from "../i18n/providers";
 import { onUiRefresh } from "../i18n/ui-refresh";
 import { buildOpenPeriodMetrics } from "../sales/reconciliation";
 import type { OpenPeriodMetrics } from "../sales/types";
-import { onStatusDialogOpen } from "../shell/links/status-dialogs";
-import { AmountPanel } from "../shell/widgets/amount-panel";
-import { PosDialog } from "../shell/widgets/pos-dialog";
+import { AmountPanel } from "../widgets/amount-panel";
+import { PosDialog } from "../widgets/pos-dialog";
+import { onStatusDialogOpen } from "../widgets/status-dialogs";
 
 /** Takings since the last day closing; opens when "info" is asked for. */
 export function StatusInfoDialog() {

@@ -1,5 +1,5 @@
+import { toRecord, toText } from "../base/values";
 import { t } from "../i18n";
-import { toRecord, toText } from "../platform/values";
 
 const LATE_PREFIX = "LATE_";
 

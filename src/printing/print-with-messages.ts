@@ -1,5 +1,5 @@
+import { errorMessage } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage } from "../platform/values";
 import { isPrinterConfigured } from "./service";
 
 /**

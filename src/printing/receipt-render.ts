@@ -1,7 +1,7 @@
+import { errorMessage, toText } from "../base/values";
 import { getLocale } from "../i18n";
 import type { CardPaymentDetails } from "../payments/card-details";
 import { getSumUpTransactionForReceipt } from "../payments/transaction-store";
-import { errorMessage, toText } from "../platform/values";
 import { getReceipt } from "../sales/receipt-queries";
 import { attachReturnMeta } from "../sales/returns";
 import type { Receipt, ReceiptReturnMeta, ReconciliationReport, ReturnedLine } from "../sales/types";

@@ -1,17 +1,17 @@
 import { use, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
+import { StateHolder } from "../base/state-holder";
 import { LocaleContext } from "../i18n/providers";
-import { ArmedHoldTile } from "../pos/tiles/armed-hold-tile";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { listCustomers } from "../sales/catalog/customers";
 import type { Customer } from "../sales/types";
-import { canCreateCustomer, canDeliverOnInvoice, onAdminStateChange } from "../shell/links/admin-gate";
-import { AppTextInput } from "../shell/widgets/app-text-input";
-import type { PosDialogLayoutContext } from "../shell/widgets/dialog-layout";
-import { Text, useAppTheme } from "../shell/widgets/kit";
-import { PosDialog } from "../shell/widgets/pos-dialog";
-import { useStateHolder } from "../shell/widgets/use-state-holder";
-import { StateHolder } from "../storage/state-holder";
+import { ArmedHoldTile } from "../tiles/armed-hold-tile";
+import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
+import { canCreateCustomer, canDeliverOnInvoice, onAdminStateChange } from "../widgets/admin-gate";
+import { AppTextInput } from "../widgets/app-text-input";
+import type { PosDialogLayoutContext } from "../widgets/dialog-layout";
+import { Text, useAppTheme } from "../widgets/kit";
+import { PosDialog } from "../widgets/pos-dialog";
+import { useStateHolder } from "../widgets/use-state-holder";
 import { CustomerList } from "./customer-list";
 
 export interface AssignCustomerDialogProps {

@@ -2,8 +2,8 @@ import { use } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/tiles/press-area";
-import { Text, useAppTheme } from "../shell/widgets/kit";
+import { PressArea } from "../tiles/press-area";
+import { Text, useAppTheme } from "../widgets/kit";
 
 export interface CashAmountDisplaysProps {
   total: number;

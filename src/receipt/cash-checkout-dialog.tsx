@@ -1,14 +1,14 @@
 import { use, useEffect, useEffectEvent, useRef } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
+import { StateHolder } from "../base/state-holder";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/tiles/press-area";
-import { tileSurface } from "../pos/tiles/tile-button";
 import { cashChange, isCashEnough, roundToCents } from "../sales/money";
-import type { PosDialogLayoutContext } from "../shell/widgets/dialog-layout";
-import { Text, useAppTheme } from "../shell/widgets/kit";
-import { PosDialog } from "../shell/widgets/pos-dialog";
-import { useStateHolder } from "../shell/widgets/use-state-holder";
-import { StateHolder } from "../storage/state-holder";
+import { PressArea } from "../tiles/press-area";
+import { tileSurface } from "../tiles/tile-button";
+import type { PosDialogLayoutContext } from "../widgets/dialog-layout";
+import { Text, useAppTheme } from "../widgets/kit";
+import { PosDialog } from "../widgets/pos-dialog";
+import { useStateHolder } from "../widgets/use-state-holder";
 import { CashAmountDisplays } from "./cash-amount-displays";
 import {
   CASH_DIALOG_MAX_WIDTH_LANDSCAPE,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getLayoutContext } from "../shell/widgets/dialog-layout";
+import { getLayoutContext } from "../widgets/dialog-layout";
 import { getCashCheckoutContentWidth, getCashCheckoutLayout } from "./cash-checkout-layout";
 
 test.each([

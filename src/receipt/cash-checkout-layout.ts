@@ -1,4 +1,4 @@
-import type { PosDialogLayoutContext } from "../shell/widgets/dialog-layout";
+import type { PosDialogLayoutContext } from "../widgets/dialog-layout";
 import {
   POS_KEY_ASPECT_LARGE,
   POS_KEYPAD_GAP_LARGE,

@@ -1,8 +1,8 @@
 import { use } from "react";
+import { StateHolder } from "../base/state-holder";
 import { LocaleContext } from "../i18n/providers";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
-import { useStateHolder } from "../shell/widgets/use-state-holder";
-import { StateHolder } from "../storage/state-holder";
+import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
+import { useStateHolder } from "../widgets/use-state-holder";
 import { LineDialog } from "./line-dialog";
 import { emptyReceiptLineDraft, type ReceiptLineDraft } from "./line-draft";
 import { ReceiptLineEditorFields } from "./line-editor-fields";

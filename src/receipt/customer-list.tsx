@@ -1,10 +1,10 @@
 import { use } from "react";
 import { ScrollView, StyleSheet } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/tiles/press-area";
-import { VirtualRows } from "../pos/tiles/virtual-rows";
 import type { Customer } from "../sales/types";
-import { Text, useAppTheme } from "../shell/widgets/kit";
+import { PressArea } from "../tiles/press-area";
+import { VirtualRows } from "../tiles/virtual-rows";
+import { Text, useAppTheme } from "../widgets/kit";
 
 const ROW_HEIGHT = 48;
 

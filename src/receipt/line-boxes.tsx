@@ -5,7 +5,7 @@ import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { receiptLineGrossTotal, receiptLineRebateSaved, receiptLineTotal, toNumber } from "../sales/money";
 import type { ProductStockInfo, ReceiptLine } from "../sales/types";
-import { Text, useAppTheme } from "../shell/widgets/kit";
+import { Text, useAppTheme } from "../widgets/kit";
 
 function Box({ children, style }: { children: ReactNode; style: object }) {
   const { colors } = useAppTheme();

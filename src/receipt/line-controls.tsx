@@ -1,10 +1,10 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/tiles/press-area";
-import { tileSurface, unselectableText } from "../pos/tiles/tile-button";
 import { STANDARD_TAX_RATES_PCT } from "../sales/tax-rates";
-import { Icon, type IconName, Text, useAppTheme } from "../shell/widgets/kit";
+import { PressArea } from "../tiles/press-area";
+import { tileSurface, unselectableText } from "../tiles/tile-button";
+import { Icon, type IconName, Text, useAppTheme } from "../widgets/kit";
 
 export interface ReceiptLineControlTileProps {
   icon: IconName;

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
-import type { PosDialogLayoutContext } from "../shell/widgets/dialog-layout";
-import { PosDialog } from "../shell/widgets/pos-dialog";
+import type { PosDialogLayoutContext } from "../widgets/dialog-layout";
+import { PosDialog } from "../widgets/pos-dialog";
 
 export interface LineDialogProps {
   /** For screen readers: the form shows no title. */

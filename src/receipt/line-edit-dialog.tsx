@@ -1,12 +1,12 @@
 import { use, useEffect, useState } from "react";
+import { StateHolder } from "../base/state-holder";
 import { LocaleContext } from "../i18n/providers";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
 import { keepCashMovement } from "../sales/cash-movement-lines";
 import { getProductById } from "../sales/catalog/catalog-browse";
 import { hasFixedTaxRate, type LineEditOpening, openLineEdit } from "../sales/line-operations";
 import type { ProductStockInfo, ReceiptLine } from "../sales/types";
-import { useStateHolder } from "../shell/widgets/use-state-holder";
-import { StateHolder } from "../storage/state-holder";
+import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
+import { useStateHolder } from "../widgets/use-state-holder";
 import { LineDialog } from "./line-dialog";
 import { type ReceiptLinePatch, receiptLineDraftFromLine } from "./line-draft";
 import { ReceiptLineEditorFields } from "./line-editor-fields";

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { decimalSeparator, t } from "../i18n";
-import { keySurface, PressableTileButton, type PressableTileProps, type TileColors } from "../pos/tiles/tile-button";
-import { type AppTheme, Text, withTheme } from "../shell/widgets/kit";
+import { keySurface, PressableTileButton, type PressableTileProps, type TileColors } from "../tiles/tile-button";
+import { type AppTheme, Text, withTheme } from "../widgets/kit";
 import {
   POS_KEY_ASPECT,
   POS_KEY_ASPECT_LARGE,

@@ -2,10 +2,10 @@ import { type Ref, use, useImperativeHandle, useRef, useState } from "react";
 import { StyleSheet, TextInput, type TextInput as TextInputElement, View, type ViewStyle } from "react-native";
 import { decimalSeparator, fillMoneyTemplate, t } from "../i18n";
 import { CurrencyContext } from "../i18n/currency-context";
-import { PressArea } from "../pos/tiles/press-area";
-import { AppTextInput } from "../shell/widgets/app-text-input";
-import { playErrorSound } from "../shell/widgets/error-sound";
-import { ScanWatch } from "../shell/widgets/scanner-pace";
+import { PressArea } from "../tiles/press-area";
+import { AppTextInput } from "../widgets/app-text-input";
+import { playErrorSound } from "../widgets/error-sound";
+import { ScanWatch } from "../widgets/scanner-pace";
 import { type KeypadSizing, PosKeypad } from "./pos-keypad";
 import {
   EMPTY_ENTRY,

@@ -1,16 +1,16 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
+import { StateHolder } from "../base/state-holder";
 import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
-import { BottomButton, BottomButtonBar } from "../pos/tiles/footer-tiles";
-import { PressArea } from "../pos/tiles/press-area";
 import { toNumber } from "../sales/money";
 import type { SoldOption } from "../sales/product-expansion";
 import type { CatalogItem } from "../sales/types";
-import { Icon, Text, useAppTheme } from "../shell/widgets/kit";
-import { PosDialog } from "../shell/widgets/pos-dialog";
-import { useStateHolder } from "../shell/widgets/use-state-holder";
-import { StateHolder } from "../storage/state-holder";
+import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
+import { PressArea } from "../tiles/press-area";
+import { Icon, Text, useAppTheme } from "../widgets/kit";
+import { PosDialog } from "../widgets/pos-dialog";
+import { useStateHolder } from "../widgets/use-state-holder";
 
 export interface ProductOptionsDialogProps {
   visible: boolean;

@@ -1,7 +1,7 @@
 import { type ReactNode, use } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
-import { KeptInSight } from "../pos/tiles/kept-in-sight";
-import { useAppTheme } from "../shell/widgets/kit";
+import { KeptInSight } from "../tiles/kept-in-sight";
+import { useAppTheme } from "../widgets/kit";
 
 export interface ReceiptFootProps {
   /** The whole page scrolls: summary and tiles stay in sight on it. Else the lines scroll, with the summary at their end. */

@@ -8,9 +8,9 @@ import {
   onCheckoutReaderPollSuspended,
   resumeCheckoutReaderPoll,
 } from "../payments/service";
-import { ArmedHoldTile } from "../pos/tiles/armed-hold-tile";
-import { BottomButton, BottomButtonBar, BottomButtonBars } from "../pos/tiles/footer-tiles";
-import { useAppTheme } from "../shell/widgets/kit";
+import { ArmedHoldTile } from "../tiles/armed-hold-tile";
+import { BottomButton, BottomButtonBar, BottomButtonBars } from "../tiles/footer-tiles";
+import { useAppTheme } from "../widgets/kit";
 
 const READER_POLL_MS = 1000;
 

@@ -2,7 +2,6 @@ import { memo, use, useState } from "react";
 import { Image, StyleSheet, type TextStyle, View, type ViewStyle } from "react-native";
 import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/tiles/press-area";
 import { getProductImageUri } from "../sales/catalog/picture-uris";
 import {
   clampRebatePct,
@@ -12,8 +11,9 @@ import {
   toNumber,
 } from "../sales/money";
 import type { ReceiptLine, ReturnedLine } from "../sales/types";
-import { isPosDialogSmall } from "../shell/widgets/dialog-layout";
-import { Icon, Text, useAppTheme } from "../shell/widgets/kit";
+import { PressArea } from "../tiles/press-area";
+import { isPosDialogSmall } from "../widgets/dialog-layout";
+import { Icon, Text, useAppTheme } from "../widgets/kit";
 import type { ReceiptLineFlash } from "./line-flash";
 
 /** Lines of a stored receipt also tell what came back. */

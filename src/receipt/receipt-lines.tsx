@@ -1,10 +1,10 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { ScrollView, StyleSheet } from "react-native";
-import { trimmedText } from "../platform/values";
+import { trimmedText } from "../base/values";
 import { readProductUris } from "../sales/catalog/picture-uris";
 import type { Receipt, ReceiptLine } from "../sales/types";
-import { Text, useAppTheme } from "../shell/widgets/kit";
-import { scrollToCentre, scrollToEnd } from "../shell/widgets/smooth-scroll";
+import { Text, useAppTheme } from "../widgets/kit";
+import { scrollToCentre, scrollToEnd } from "../widgets/smooth-scroll";
 import { detectReceiptLineFlash, type ReceiptLineFlash } from "./line-flash";
 import { ReceiptLineItem } from "./receipt-line-item";
 import { RowGroup, USUAL_ROW_HEIGHT_PX } from "./row-group";

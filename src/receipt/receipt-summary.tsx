@@ -3,13 +3,13 @@ import { StyleSheet, View, type ViewStyle } from "react-native";
 import { formatNumber } from "../i18n";
 import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
-import { PressArea } from "../pos/tiles/press-area";
 import { cashMovementOf } from "../sales/cash-movement-lines";
 import { receiptRebatePct, receiptRebateSaved, receiptTaxRows, receiptTotal, roundToCents } from "../sales/money";
 import { hasSmoothTotalLine, smoothRoundUpDeltaCents } from "../sales/smoothing";
 import type { Receipt } from "../sales/types";
-import { IconButton, Text, useAppTheme } from "../shell/widgets/kit";
+import { PressArea } from "../tiles/press-area";
 import { formatTseLogTime } from "../tse/display-texts";
+import { IconButton, Text, useAppTheme } from "../widgets/kit";
 
 export interface ReceiptHeadingProps {
   receipt: Receipt;

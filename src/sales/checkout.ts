@@ -1,6 +1,6 @@
+import { toNumberOrNull } from "../base/values";
 import { describeFailure } from "../i18n/failure-text";
 import { t } from "../i18n/index";
-import { toNumberOrNull } from "../platform/values";
 import { holdDatabase, isDatabaseBeingExchanged } from "../storage/database-replaced";
 import { isCashMovementReceipt } from "./cash-movement-lines";
 import type { CheckoutScreen } from "./checkout-state";

@@ -1,4 +1,4 @@
-import { trimmedText } from "../platform/values";
+import { trimmedText } from "../base/values";
 import { normalizeTaxRatePct, roundQty, toNumber } from "./money";
 import {
   articleIdOf,

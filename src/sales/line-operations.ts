@@ -1,5 +1,5 @@
+import { trimmedText } from "../base/values";
 import { t } from "../i18n/index";
-import { trimmedText } from "../platform/values";
 import { cashMovementOf, keepCashMovement } from "./cash-movement-lines";
 import { getCatalogProductById } from "./catalog/catalog-browse";
 import {

@@ -1,4 +1,4 @@
-import { roundDecimals } from "../platform/values";
+import { roundDecimals } from "../base/values";
 import { STANDARD_TAX_RATES_PCT } from "./tax-rates";
 import type { ReceiptLine, TaxRow } from "./types";
 

@@ -1,4 +1,4 @@
-import { toNumberOrNull, trimmedText } from "../platform/values";
+import { toNumberOrNull, trimmedText } from "../base/values";
 import { runInTransaction } from "../storage/database";
 import { nextLineTime } from "./line-time";
 import { isAmountOrMissing, normalizeTaxRatePct, receiptTotal } from "./money";

@@ -1,4 +1,4 @@
-import { trimmedText } from "../platform/values";
+import { trimmedText } from "../base/values";
 import { toNumber } from "./money";
 import type { ArticleListEntry, ProductOption } from "./types";
 

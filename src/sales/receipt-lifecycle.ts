@@ -1,5 +1,5 @@
+import { trimmedText } from "../base/values";
 import type { SqlValue } from "../platform/sqlite";
-import { trimmedText } from "../platform/values";
 import { initDatabase, runInTransaction } from "../storage/database";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { isTseConfigured } from "../storage/settings/tse";

@@ -1,6 +1,6 @@
+import { trimmedText } from "../base/values";
 import { t } from "../i18n/index";
 import type { SqlRow, SqlValue } from "../platform/sqlite";
-import { trimmedText } from "../platform/values";
 import { initDatabase } from "../storage/database";
 import { toNumber } from "./money";
 import { limitOf } from "./receipt-page";

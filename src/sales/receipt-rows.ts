@@ -1,6 +1,6 @@
+import { parseJson, trimmedText } from "../base/values";
 import { t } from "../i18n/index";
 import type { SqlRow } from "../platform/sqlite";
-import { parseJson, trimmedText } from "../platform/values";
 import { toNumber } from "./money";
 import type {
   PaymentMethod,

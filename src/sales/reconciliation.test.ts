@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { bytesToBase64 } from "../base/bytes";
 import { store } from "../storage/app-store";
-import { bytesToBase64 } from "../storage/bytes";
 import { getDatabase } from "../storage/database";
 import { startCashMovementReceipt } from "./cash-movements";
 import { receiptWriteArgs, updateReceiptLine } from "./line-operations";

@@ -1,7 +1,7 @@
+import { base64ToHex } from "../base/bytes";
+import { parseJson } from "../base/values";
 import type { SqlRow, SqlValue } from "../platform/sqlite";
-import { parseJson } from "../platform/values";
 import { setReportDue } from "../storage/app-store";
-import { base64ToHex } from "../storage/bytes";
 import { initDatabase, runInTransaction } from "../storage/database";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { getTseSettings } from "../storage/settings/tse";

@@ -1,5 +1,5 @@
+import { trimmedText } from "../base/values";
 import { t } from "../i18n/index";
-import { trimmedText } from "../platform/values";
 import { receiptLineUnitPrice, roundQty, toNumber } from "./money";
 import { getReceipt, listReturnsOfReceipt } from "./receipt-queries";
 import { hasStatus } from "./receipt-state";

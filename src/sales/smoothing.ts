@@ -1,4 +1,4 @@
-import { trimmedText } from "../platform/values";
+import { trimmedText } from "../base/values";
 import { isCashMovementReceipt } from "./cash-movement-lines";
 import { persistOpenReceipt } from "./line-operations";
 import { nextLineTime } from "./line-time";

@@ -5,8 +5,8 @@ import { APP_BUILD_ID } from "../platform/build-info";
 import { getDeployment } from "../platform/deployment";
 import { getTseSettings } from "../storage/settings/tse";
 import { onSettingsSaved } from "../storage/settings-store";
-import { Text, useAppTheme } from "./widgets/kit";
-import { PosDialog } from "./widgets/pos-dialog";
+import { Text, useAppTheme } from "../widgets/kit";
+import { PosDialog } from "../widgets/pos-dialog";
 
 export function AboutDialog({ visible, onDismiss }: { visible: boolean; onDismiss: () => void }) {
   const { t } = use(LocaleContext);

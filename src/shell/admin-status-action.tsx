@@ -15,11 +15,11 @@ import {
   onAdminStateChange,
   openAdminPinDialog,
   surrenderAdmin,
-} from "./links/admin-gate";
-import { Button, type IconName, Text, useAppTheme } from "./widgets/kit";
-import { PosAppBarAction } from "./widgets/pos-app-bar-action";
-import { PosDialog } from "./widgets/pos-dialog";
-import { SecretInput } from "./widgets/secret-input";
+} from "../widgets/admin-gate";
+import { Button, type IconName, Text, useAppTheme } from "../widgets/kit";
+import { PosAppBarAction } from "../widgets/pos-app-bar-action";
+import { PosDialog } from "../widgets/pos-dialog";
+import { SecretInput } from "../widgets/secret-input";
 
 type Mode = "unrestricted" | "admin" | "user";
 

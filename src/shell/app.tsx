@@ -4,13 +4,13 @@ import { CustomerDisplayOverlay } from "../customer-display/screens/customer-dis
 import { LocaleProvider, ThemeProvider } from "../i18n/providers";
 import { initDatabase } from "../storage/database";
 import { type DatabaseLayoutCheckResult, verifyDatabaseOnStartup } from "../storage/layout-check";
+import { closeDemoModeDialog, onDemoModeDialogChange } from "../widgets/about-channel";
+import { dropStrayClicks } from "../widgets/stray-clicks";
 import { AboutDialog } from "./about-dialog";
 import { DatabaseResetDialog } from "./database-reset-dialog";
 import { keepScreenAwake } from "./keep-awake";
-import { closeDemoModeDialog, onDemoModeDialogChange } from "./links/about-channel";
 import { RootNavigator } from "./navigator";
 import { startUp } from "./start-up";
-import { dropStrayClicks } from "./widgets/stray-clicks";
 
 let hasStarted = false;
 

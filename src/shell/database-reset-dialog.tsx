@@ -3,9 +3,9 @@ import { ScrollView, StyleSheet, View } from "react-native";
 import { describeResetFailure } from "../i18n/failure-text";
 import { LocaleContext } from "../i18n/providers";
 import { resetLocalDatabase } from "../storage/database-reset";
-import { AppSnackbar } from "./widgets/app-snackbar";
-import { Button, Text, useAppTheme } from "./widgets/kit";
-import { PosDialog } from "./widgets/pos-dialog";
+import { AppSnackbar } from "../widgets/app-snackbar";
+import { Button, Text, useAppTheme } from "../widgets/kit";
+import { PosDialog } from "../widgets/pos-dialog";
 
 export interface DatabaseResetDialogProps {
   visible: boolean;

@@ -1,15 +1,15 @@
 import { use, useEffect, useRef, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
+import { errorMessage } from "../base/values";
 import { LocaleContext } from "../i18n/providers";
 import { requestUiRefresh } from "../i18n/ui-refresh";
-import { errorMessage } from "../platform/values";
 import { MainView } from "../pos/main-view";
-import { PaidReceiptOverlay } from "../pos/tiles/paid-receipt-overlay";
 import { loadLastPaidReceipt } from "../sales/receipt-queries";
+import { PaidReceiptOverlay } from "../tiles/paid-receipt-overlay";
+import { ScreenBar } from "../widgets/app-bar";
+import { Button, Text, useAppTheme } from "../widgets/kit";
 import { type BulkSeedProgress, runBulkReceiptReconciliationSeed } from "./fog-stack-test-seed";
 import type { ScreenProps } from "./navigation";
-import { ScreenBar } from "./widgets/app-bar";
-import { Button, Text, useAppTheme } from "./widgets/kit";
 
 function describeProgress(progress: BulkSeedProgress): string {
   const { batchIndex, batchCount, receiptsCreated } = progress;

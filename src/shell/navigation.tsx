@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
-import { createListenerSet } from "../storage/listeners";
-import { navigationRef, type Route, type ScreenNavigation } from "./links/navigation";
+import { createListenerSet } from "../base/listeners";
+import { navigationRef, type Route, type ScreenNavigation } from "../widgets/navigation";
 
 export interface ScreenProps {
   navigation: ScreenNavigation;

@@ -1,9 +1,9 @@
 import { useRef, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { PosBody, type PosBodyApi } from "../pos/pos-body";
+import { useAppTheme } from "../widgets/kit";
 import type { ScreenProps } from "./navigation";
 import { PosAppBar } from "./pos-app-bar";
-import { useAppTheme } from "./widgets/kit";
 
 /** The frame of the sales screen: the app bar's cash movements start in the body, which owns the receipts. */
 export function PosScreen({ navigation }: ScreenProps) {

@@ -1,9 +1,9 @@
 import { setLocale } from "../i18n";
-import { refreshTheme } from "../i18n/theme-controller";
 import { requestUiRefresh } from "../i18n/ui-refresh";
 import { onDatabaseInUse, startStoredServices } from "../storage/database-replaced";
 import { defineServices } from "../storage/services";
 import { getLanguage } from "../storage/settings/base-info";
+import { refreshTheme } from "../theme/theme-controller";
 import { SERVICES } from "./services";
 
 /** Runs once the first screen is there. */

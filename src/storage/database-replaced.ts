@@ -1,5 +1,5 @@
-import { createListenerSet } from "./listeners";
-import { runExclusively } from "./run-exclusively";
+import { createListenerSet } from "../base/listeners";
+import { runExclusively } from "../base/run-exclusively";
 import { startServices, stopServices } from "./services";
 import { isCustomerDisplayMode } from "./settings/customer-display";
 import { invalidateSettingsCache } from "./settings-cache";

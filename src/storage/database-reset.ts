@@ -1,5 +1,5 @@
+import { errorMessage } from "../base/values";
 import { getPlatform } from "../platform/platform";
-import { errorMessage } from "../platform/values";
 import { DB_NAME, getDatabase, initDatabase, invalidateSchemaInit } from "./database";
 import { announceDatabaseReplaced, exchangeDatabase } from "./database-replaced";
 import { createSchema } from "./schema";

@@ -1,6 +1,6 @@
+import { createListenerSet } from "../base/listeners";
 import type { SqlCommand } from "../platform/sqlite";
 import { initDatabase } from "./database";
-import { createListenerSet } from "./listeners";
 import { CURRENT_DB_VERSION } from "./schema-upgrades";
 import { getSettingsCacheSnapshot, invalidateSettingsCache, setSettingsCacheSnapshot } from "./settings-cache";
 import { DB_VERSION_SETTING_KEY } from "./settings-keys";

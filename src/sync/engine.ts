@@ -1,4 +1,4 @@
-import { runtimeSingleton } from "../storage/runtime-singleton";
+import { runtimeSingleton } from "../base/runtime-singleton";
 import {
   isCompanyUuidBlocked,
   isPendingShopWipe,

@@ -1,6 +1,6 @@
+import { createRateLimit } from "../base/rate-limit";
 import type { HttpsError } from "../platform/https";
 import { getPlatform } from "../platform/platform";
-import { createRateLimit } from "../platform/rate-limit";
 import { authHeaders } from "./https";
 
 export interface SseEvent {

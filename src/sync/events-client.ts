@@ -1,6 +1,6 @@
-import { errorMessage, isRecord, parseJson, toRecord, toText } from "../platform/values";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { errorMessage, isRecord, parseJson, toRecord, toText } from "../base/values";
 import type { SseSnapshot } from "../storage/app-store";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { getSyncCursors, getSyncSettings } from "../storage/settings/sync";
 import type { SseEvent, SseFailure, SseStream } from "./event-stream";

@@ -1,6 +1,6 @@
-import { runtimeSingleton } from "../storage/runtime-singleton";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { type IsCurrent, SingleRun } from "../base/single-run";
 import { getSyncCursors } from "../storage/settings/sync";
-import { type IsCurrent, SingleRun } from "../storage/single-run";
 import { categoryWorker, deletedWorker, productWorker } from "./paging-workers";
 import type { SyncWorker } from "./worker";
 

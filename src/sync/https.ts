@@ -1,7 +1,7 @@
+import { bytesToBase64 } from "../base/bytes";
+import { errorMessage } from "../base/values";
 import type { HttpsError, HttpsRequest, HttpsResponse } from "../platform/https";
 import { getPlatform } from "../platform/platform";
-import { errorMessage } from "../platform/values";
-import { bytesToBase64 } from "../storage/bytes";
 
 /** Identifies the till to every server of the maker. */
 export const SYNC_SYSTEM_HEADER = { system: "KOLVANI" };

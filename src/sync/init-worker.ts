@@ -1,8 +1,9 @@
+import { runtimeSingleton } from "../base/runtime-singleton";
+import type { IsCurrent } from "../base/single-run";
+import { errorMessage, isRecord, toRecord, trimmedText } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage, isRecord, toRecord, trimmedText } from "../platform/values";
 import { toNumber } from "../sales/money";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import {
   DEFAULT_MANDANT_ID,
@@ -26,7 +27,6 @@ import {
   setSyncCompanyUuid,
 } from "../storage/settings/sync";
 import { SYNC_KEYS, setSetting } from "../storage/settings-store";
-import type { IsCurrent } from "../storage/single-run";
 import { eventsClient } from "./events-client";
 import { goodsPass } from "./goods-pass";
 import { syncLog, syncWarn } from "./log";

@@ -1,4 +1,4 @@
-import { toRecord, toText, trimmedText } from "../platform/values";
+import { toRecord, toText, trimmedText } from "../base/values";
 import { clampRebatePct, normalizeTaxRatePct, receiptLineTotal, receiptTotal, toFiniteNumber } from "../sales/money";
 import { readPaymentMethod } from "../sales/receipt-state";
 import type { PaymentMethod, Receipt, ReceiptLine } from "../sales/types";

@@ -1,13 +1,13 @@
-import { errorMessage, toRecord } from "../platform/values";
+import { runExclusively } from "../base/run-exclusively";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import type { IsCurrent } from "../base/single-run";
+import { errorMessage, toRecord } from "../base/values";
 import { getProductSkuById } from "../sales/catalog/catalog-browse";
 import { countUnsyncedPaidReceipts, listUnsyncedPaidReceipts, markReceiptSynced } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
-import { runExclusively } from "../storage/run-exclusively";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { getLanguage } from "../storage/settings/base-info";
 import { getSyncSettings } from "../storage/settings/sync";
-import type { IsCurrent } from "../storage/single-run";
 import { syncError, syncLog, syncWarn } from "./log";
 import { buildOrderPayload, orderResultIsOk } from "./order-payload";
 import { buildBaseUrl, refuseForeignText, submitOrder } from "./server-api";

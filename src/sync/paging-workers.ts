@@ -1,4 +1,6 @@
-import { isRecord } from "../platform/values";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import type { IsCurrent } from "../base/single-run";
+import { isRecord } from "../base/values";
 import {
   type CatalogWrite,
   hasAnyGoods,
@@ -8,7 +10,6 @@ import {
   writeSyncedPage,
 } from "../sales/catalog/catalog-store";
 import { toCustomerWrite } from "../sales/catalog/customers";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import {
   getSyncCursors,
   getSyncSettings,
@@ -17,7 +18,6 @@ import {
   type SyncCursorKey,
 } from "../storage/settings/sync";
 import type { SettingEntry } from "../storage/settings-store";
-import type { IsCurrent } from "../storage/single-run";
 import { isCursorGreater, maxCursor } from "./cursors";
 import { imageWorker } from "./picture-worker";
 import {

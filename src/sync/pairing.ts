@@ -1,6 +1,6 @@
+import { isWholePem, repairPem } from "../base/pem";
+import { errorMessage, toRecord, toText } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage, toRecord, toText } from "../platform/values";
-import { isWholePem, repairPem } from "../storage/pem";
 import { type HttpsJsonResult, httpsGetJson } from "./https";
 import { buildBaseUrl, readRefusal } from "./server-api";
 

@@ -1,6 +1,6 @@
+import { createListenerSet } from "../base/listeners";
+import { runtimeSingleton } from "../base/runtime-singleton";
 import type { CatalogPictureNeed } from "../sales/types";
-import { createListenerSet } from "../storage/listeners";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { syncLog } from "./log";
 
 export type VisibleItem = { readonly type: string; readonly id: string | number };

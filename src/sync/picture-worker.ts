@@ -1,4 +1,6 @@
-import { errorMessage } from "../platform/values";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import type { IsCurrent } from "../base/single-run";
+import { errorMessage } from "../base/values";
 import {
   deleteObsoletePictures,
   listEntitiesNeedingPictures,
@@ -7,9 +9,7 @@ import {
 } from "../sales/catalog/pictures";
 import type { CatalogPictureNeed } from "../sales/types";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
-import { runtimeSingleton } from "../storage/runtime-singleton";
 import { getSyncSettings } from "../storage/settings/sync";
-import type { IsCurrent } from "../storage/single-run";
 import { httpsGetBytes } from "./https";
 import { syncLog } from "./log";
 import { findPictureType } from "./picture-type";

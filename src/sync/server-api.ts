@@ -1,6 +1,6 @@
+import { toMessage, toRecord, toText } from "../base/values";
 import { t } from "../i18n";
 import { APP_VERSION } from "../platform/build-info";
-import { toMessage, toRecord, toText } from "../platform/values";
 import type { SyncCategoryRow, SyncCustomerRow, SyncOrder, SyncProductRow } from "../sales/types";
 import { DEFAULT_MANDANT_ID, getSyncSettings, type InitRecord, type SyncCursors } from "../storage/settings/sync";
 import { openSseStream, type SseHandlers, type SseStream } from "./event-stream";

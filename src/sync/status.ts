@@ -1,3 +1,4 @@
+import { createListenerSet, type Listener } from "../base/listeners";
 import { countCatalogCategories, countCatalogPictures, countCatalogProducts } from "../sales/catalog/catalog-store";
 import { countCustomers } from "../sales/catalog/customers";
 import { countEntitiesNeedingPictures } from "../sales/catalog/pictures";
@@ -22,7 +23,6 @@ import {
   type SyncWorkerSnapshot,
   setSyncError,
 } from "../storage/app-store";
-import { createListenerSet, type Listener } from "../storage/listeners";
 import {
   DEFAULT_MANDANT_ID,
   getLastInitCounts,

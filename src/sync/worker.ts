@@ -1,7 +1,7 @@
+import { type IsCurrent, SingleRun } from "../base/single-run";
+import { errorMessage, toRecord } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage, toRecord } from "../platform/values";
 import type { SyncWorkerSnapshot } from "../storage/app-store";
-import { type IsCurrent, SingleRun } from "../storage/single-run";
 import { notifySyncUnauthorized, publishWorkerSnapshot, type SyncWorkerName } from "./status";
 
 export interface PassResult {

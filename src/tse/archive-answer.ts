@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, parseJson, toNumberOrNull, toText } from "../platform/values";
+import { isRecord, type JsonRecord, parseJson, toNumberOrNull, toText } from "../base/values";
 
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;

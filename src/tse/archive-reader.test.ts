@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildTar } from "../../peers/tse/tar";
+import { sha256Bytes } from "../base/bytes";
 import { resetTill } from "../sales/testing";
-import { sha256Bytes } from "../storage/bytes";
 import { type BoundTse, bindCloudTse, bindPrinterTse, openSignableReceipt, sell } from "../testing/tse-peers";
 import { readArchive } from "./archive-reader";
 import { exportActiveTseTar } from "./service";

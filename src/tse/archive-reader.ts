@@ -1,6 +1,6 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { joinBytes } from "../platform/join-bytes";
-import { sha256Bytes } from "../storage/bytes";
+import { sha256Bytes } from "../base/bytes";
+import { joinBytes } from "../base/join-bytes";
 import { readArchiveAnswer } from "./archive-answer";
 
 const BLOCK_BYTES = 512;

@@ -1,4 +1,4 @@
-import { errorMessage } from "../platform/values";
+import { errorMessage } from "../base/values";
 import { type ArchiveSource, readArchive, type TseArchive } from "./archive-reader";
 
 export type ArchiveReply = { archive: TseArchive } | { error: string };

@@ -1,4 +1,4 @@
-import { bytesToUtf8 } from "../storage/bytes";
+import { bytesToUtf8 } from "../base/bytes";
 
 export const ASN1_OBJECT_IDENTIFIER = 0x06;
 export const ASN1_SEQUENCE = 0x30;

@@ -1,5 +1,5 @@
+import { toText } from "../base/values";
 import { t } from "../i18n";
-import { toText } from "../platform/values";
 import { completeCashReceipt, createOpenReceipt, returnReceiptId, takeNextReceiptId } from "../sales/receipt-lifecycle";
 import { saveReceiptTseFinish, saveReceiptTseStart } from "../sales/receipt-queries";
 import { getSalesServices } from "../sales/services";

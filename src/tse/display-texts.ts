@@ -1,5 +1,5 @@
+import { toNumberOrNull, toText } from "../base/values";
 import { formatDateTime } from "../i18n";
-import { toNumberOrNull, toText } from "../platform/values";
 import type { OpenTseTransaction } from "./types";
 
 type Translate = (key: string) => string;

@@ -1,5 +1,7 @@
-import { errorMessage } from "../platform/values";
-import { runtimeSingleton } from "../storage/runtime-singleton";
+import { runtimeSingleton } from "../base/runtime-singleton";
+import { type IsCurrent, SingleRun } from "../base/single-run";
+import { callSafely } from "../base/status-holder";
+import { errorMessage } from "../base/values";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../storage/settings/printer";
 import {
@@ -9,8 +11,6 @@ import {
   isEpsonTseConfigured,
   type TseSettings,
 } from "../storage/settings/tse";
-import { type IsCurrent, SingleRun } from "../storage/single-run";
-import { callSafely } from "../storage/status-holder";
 import { getTimeAdminLogin } from "./active-tse";
 import { fetchOpenTransactions, fetchTseInfo, fetchTssDetails } from "./cloud/cloud-client";
 import { epsonSyncTime } from "./epson/epson-login";

@@ -1,9 +1,9 @@
-import { toText } from "../platform/values";
+import { bytesToBase64 } from "../base/bytes";
+import { toText } from "../base/values";
 import { divideGrossByTaxRate, fromCents, roundToCents } from "../sales/money";
 import { hasStatus, readPaymentMethod } from "../sales/receipt-state";
 import { findTaxSlot, TAX_SLOT_RATES } from "../sales/tax-rates";
 import type { Receipt } from "../sales/types";
-import { bytesToBase64 } from "../storage/bytes";
 import { decodeStrictBase64 } from "./strict-base64";
 import type { TseFinishResult, TseStartResult } from "./types";
 

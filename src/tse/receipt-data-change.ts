@@ -1,5 +1,5 @@
-import { createListenerSet } from "../storage/listeners";
-import { runtimeSingleton } from "../storage/runtime-singleton";
+import { createListenerSet } from "../base/listeners";
+import { runtimeSingleton } from "../base/runtime-singleton";
 
 export interface ReceiptTseDataChange {
   startedIds: string[];

@@ -1,6 +1,7 @@
+import { runExclusively } from "../base/run-exclusively";
+import { errorMessage, toText } from "../base/values";
 import { t } from "../i18n";
 import { keepWindowDuring } from "../platform/keep-window";
-import { errorMessage, toText } from "../platform/values";
 import { paymentOf } from "../sales/period-metrics";
 import {
   clearReceiptTseData,
@@ -21,7 +22,6 @@ import { getSalesServices } from "../sales/services";
 import type { PaymentMethod, Receipt, ReceiptTseContext } from "../sales/types";
 import { runInTransaction } from "../storage/database";
 import { onDatabaseReplaced } from "../storage/database-replaced";
-import { runExclusively } from "../storage/run-exclusively";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { buildReceiptProcessData } from "./process-data";

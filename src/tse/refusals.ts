@@ -1,4 +1,4 @@
-import { errorMessage } from "../platform/values";
+import { errorMessage } from "../base/values";
 import { TseHttpError } from "./cloud/cloud-http";
 import { EpsonTseError } from "./epson/epson-requests";
 import { getAggregateStatus, publishTseSnapshot } from "./status";

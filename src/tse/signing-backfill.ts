@@ -1,5 +1,6 @@
+import type { IsCurrent } from "../base/single-run";
+import { errorMessage, toText } from "../base/values";
 import { t } from "../i18n";
-import { errorMessage, toText } from "../platform/values";
 import {
   getReceipt,
   isTseTransactionAwaitingFinish,
@@ -7,7 +8,6 @@ import {
   listPaidMissingTseFinish,
 } from "../sales/receipt-queries";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
-import type { IsCurrent } from "../storage/single-run";
 import { getActiveTse } from "./active-tse";
 import { buildCancelledReceiptProcessData } from "./process-data";
 import {

@@ -1,5 +1,5 @@
-import { createListenerSet } from "../storage/listeners";
-import { runtimeSingleton } from "../storage/runtime-singleton";
+import { createListenerSet } from "../base/listeners";
+import { runtimeSingleton } from "../base/runtime-singleton";
 import { getPrinterSettings } from "../storage/settings/printer";
 import {
   DEFAULT_EPSON_TSE_PORT,

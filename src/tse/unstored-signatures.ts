@@ -1,4 +1,4 @@
-import { errorMessage } from "../platform/values";
+import { errorMessage } from "../base/values";
 import { onDatabaseReplaced } from "../storage/database-replaced";
 
 const RETRY_MS = 2_000;

@@ -1,3 +1,4 @@
+import { base64ToBytes } from "../../base/bytes";
 import { formatDateTime, getLocale, t } from "../../i18n";
 import { getSumUpTransactionForReceipt } from "../../payments/transaction-store";
 import {
@@ -18,7 +19,6 @@ import {
   settleParcel,
 } from "../../sales/reconciliation";
 import type { Receipt, Reconciliation } from "../../sales/types";
-import { base64ToBytes } from "../../storage/bytes";
 import { getBaseInfoSettings } from "../../storage/settings/base-info";
 import { getEmailSettings } from "../../storage/settings/email";
 import { getTseSettings } from "../../storage/settings/tse";

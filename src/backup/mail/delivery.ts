@@ -1,8 +1,8 @@
+import { utf8ToBytes } from "../../base/bytes";
+import { errorMessage } from "../../base/values";
 import { t } from "../../i18n";
 import { nativeModule } from "../../platform/platform";
 import type { EmailAttachment, MailFailure, SmtpConfig } from "../../platform/smtp-mail";
-import { errorMessage } from "../../platform/values";
-import { utf8ToBytes } from "../../storage/bytes";
 import { type EmailSettings, getEmailSettings } from "../../storage/settings/email";
 import { isBlank } from "../../storage/settings/values";
 

@@ -1,10 +1,10 @@
+import { runtimeSingleton } from "../../base/runtime-singleton";
+import { StateHolder } from "../../base/state-holder";
 import { t } from "../../i18n";
 import { describeFailure, describeResetFailure } from "../../i18n/failure-text";
 import { DB_IMPORT_CANCELLED, type MissingReceipts } from "../../platform/database-backup";
 import { resetLocalDatabase } from "../../storage/database-reset";
-import { runtimeSingleton } from "../../storage/runtime-singleton";
 import { getDbVersion } from "../../storage/settings-store";
-import { StateHolder } from "../../storage/state-holder";
 import { sendDatabaseBackupEmail } from "../mail/backup-mail";
 import { exportSqliteDatabase, importSqliteDatabase } from "../transfer/database-transfer";
 import { SETTINGS_QR_GROUP_IDS } from "../transfer/qr-groups";

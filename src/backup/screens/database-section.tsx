@@ -2,11 +2,11 @@ import { use, useState } from "react";
 import { StyleSheet } from "react-native";
 import { formatDateTime } from "../../i18n/format";
 import { LocaleContext } from "../../i18n/providers";
-import { ConfirmDialog } from "../../shell/widgets/confirm-dialog";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { FormCard } from "../../shell/widgets/form-card";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { ConfirmDialog } from "../../widgets/confirm-dialog";
+import { ErrorText } from "../../widgets/error-text";
+import { FormCard } from "../../widgets/form-card";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
+import { ReadOnlyField } from "../../widgets/read-only-field";
 import { isBackupEmailConfigured } from "../mail/delivery";
 import type { DatabaseEditor, DatabaseEditorState } from "./database-editor";
 

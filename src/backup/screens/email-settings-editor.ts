@@ -1,7 +1,7 @@
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
-import { FormEditor, type FormState, isValidHost, isValidPort } from "../../shell/widgets/form-state";
 import { type EmailSettings, getEmailSettings, saveEmailSettings } from "../../storage/settings/email";
+import { FormEditor, type FormState, isValidHost, isValidPort } from "../../widgets/form-state";
 import { sendDatabaseBackupEmail } from "../mail/backup-mail";
 import { sendLastReconciliationEmail } from "../mail/closing-mail";
 import { isBackupEmailConfigured, isReconciliationEmailConfigured } from "../mail/delivery";

@@ -1,15 +1,15 @@
 import { use, useState } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppSnackbar } from "../../shell/widgets/app-snackbar";
-import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, IconButton } from "../../shell/widgets/kit";
-import { SecretInput } from "../../shell/widgets/secret-input";
-import { SettingsFormScroll } from "../../shell/widgets/settings-form-scroll";
-import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { AppSnackbar } from "../../widgets/app-snackbar";
+import { AppTextInput, isSettingsFieldDirty } from "../../widgets/app-text-input";
+import { ErrorText } from "../../widgets/error-text";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, IconButton } from "../../widgets/kit";
+import { SecretInput } from "../../widgets/secret-input";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { useStateHolder } from "../../widgets/use-state-holder";
 import { type EmailEntryName, EmailSettingsEditor } from "./email-settings-editor";
 import { GmailHelpDialog } from "./gmail-help-dialog";
 

@@ -1,7 +1,7 @@
 import { use } from "react";
 import { View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Text, useAppTheme } from "../../shell/widgets/kit";
+import { Text, useAppTheme } from "../../widgets/kit";
 import { TwoColumnDialog } from "./two-column-dialog";
 
 const STEPS = [1, 2, 3] as const;

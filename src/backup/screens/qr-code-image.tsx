@@ -1,9 +1,9 @@
 import { type RefObject, use, useMemo, useRef } from "react";
 import { Image, StyleSheet, View } from "react-native";
+import { errorMessage } from "../../base/values";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { useElementWidth } from "../../shell/widgets/use-element-width";
+import { ErrorText } from "../../widgets/error-text";
+import { useElementWidth } from "../../widgets/use-element-width";
 import { buildSettingsQrBitmap, type SettingsQrBitmap } from "../transfer/qr-bitmap";
 
 export interface QrCodeImageProps {

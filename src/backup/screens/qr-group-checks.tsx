@@ -1,7 +1,7 @@
 import { use } from "react";
 import { Pressable, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Icon, Text, useAppTheme } from "../../shell/widgets/kit";
+import { Icon, Text, useAppTheme } from "../../widgets/kit";
 import { labelOfSettingsQrGroup } from "../transfer/qr-export-draft";
 import { SETTINGS_QR_GROUP_IDS, type SettingsQrGroup } from "../transfer/qr-groups";
 

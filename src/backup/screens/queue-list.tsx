@@ -1,7 +1,7 @@
 import { use } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Text, useAppTheme } from "../../shell/widgets/kit";
+import { Text, useAppTheme } from "../../widgets/kit";
 import { explainBackupFailure } from "../failure-texts";
 import type { S3BackupQueueItem, S3BackupStatus } from "../service";
 

@@ -1,6 +1,6 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { Button } from "../../shell/widgets/kit";
+import { Button } from "../../widgets/kit";
 import type { S3BackupStatus } from "../service";
 
 export interface RetryButtonProps {

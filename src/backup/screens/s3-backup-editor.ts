@@ -1,9 +1,9 @@
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
-import { FormEditor, type FormState } from "../../shell/widgets/form-state";
 import { onDatabaseInUse } from "../../storage/database-replaced";
 import { getS3BackupSettings, type S3BackupSettings, saveS3BackupSettings } from "../../storage/settings/s3-backup";
 import { onSettingsSaved } from "../../storage/settings-store";
+import { FormEditor, type FormState } from "../../widgets/form-state";
 import {
   getS3BackupStatus,
   onS3BackupStatusChange,

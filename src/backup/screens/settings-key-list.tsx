@@ -1,5 +1,5 @@
 import { View } from "react-native";
-import { Text, useAppTheme } from "../../shell/widgets/kit";
+import { Text, useAppTheme } from "../../widgets/kit";
 
 export interface SettingsKeyListProps {
   title: string;

@@ -1,9 +1,9 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { useIsPrinterAvailable } from "../../printing/use-printer-available";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
-import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { ErrorText } from "../../widgets/error-text";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
+import { useStateHolder } from "../../widgets/use-state-holder";
 import { QrExportDraft } from "../transfer/qr-export-draft";
 import { QrCodeImage } from "./qr-code-image";
 import { SettingsQrGroupChecks } from "./qr-group-checks";

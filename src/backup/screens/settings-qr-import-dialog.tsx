@@ -1,9 +1,9 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { Button, Text } from "../../shell/widgets/kit";
-import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { ErrorText } from "../../widgets/error-text";
+import { Button, Text } from "../../widgets/kit";
+import { useStateHolder } from "../../widgets/use-state-holder";
 import { describeOwnSettings, isQrScanAvailable, QrImportDraft } from "../transfer/qr-import-draft";
 import { SettingsQrGroupChecks } from "./qr-group-checks";
 import { SettingsKeyList } from "./settings-key-list";

@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
 import { ScrollView, StyleSheet, useWindowDimensions, View } from "react-native";
-import { AppDialog } from "../../shell/widgets/app-dialog";
-import { AppDialogTitle } from "../../shell/widgets/app-dialog-title";
-import { isPortraitWindow } from "../../shell/widgets/dialog-layout";
-import { DialogActions, type IconName } from "../../shell/widgets/kit";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { isPortraitWindow } from "../../widgets/dialog-layout";
+import { DialogActions, type IconName } from "../../widgets/kit";
 
 export interface TwoColumnDialogProps {
   visible: boolean;

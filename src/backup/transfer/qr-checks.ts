@@ -1,8 +1,7 @@
+import { parseJson } from "../../base/values";
 import { t } from "../../i18n";
 import { buildLanguageExport, buildThemeExport, parseLanguageExport, parseThemeExport } from "../../i18n/custom-files";
 import { isValidMerchantCode, isValidSumUpApiKey } from "../../payments/credential-checks";
-import { parseJson } from "../../platform/values";
-import { isValidHost, isValidPort } from "../../shell/widgets/form-state";
 import { isBlank } from "../../storage/settings/values";
 import {
   BASE_INFO_KEYS,
@@ -14,6 +13,7 @@ import {
   TSE_KEYS,
 } from "../../storage/settings-store";
 import { isAcceptableCertificate } from "../../sync/pairing";
+import { isValidHost, isValidPort } from "../../widgets/form-state";
 import type { TransferredSettings } from "./qr-payload";
 
 type Check = [isRight: (value: string) => boolean, messageKey: string];

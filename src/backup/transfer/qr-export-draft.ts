@@ -1,9 +1,9 @@
+import { StateHolder } from "../../base/state-holder";
+import { errorMessage } from "../../base/values";
 import { t } from "../../i18n";
 import { sharePng } from "../../platform/share-png";
-import { errorMessage } from "../../platform/values";
 import { RECEIPT_BITMAP_WIDTH } from "../../printing/receipt-render";
 import { printBitmap } from "../../printing/service";
-import { StateHolder } from "../../storage/state-holder";
 import { buildSettingsQrBitmap } from "./qr-bitmap";
 import {
   groupsForSettingsKeys,

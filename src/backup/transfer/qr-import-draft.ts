@@ -1,9 +1,9 @@
+import { StateHolder } from "../../base/state-holder";
+import { errorMessage } from "../../base/values";
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
 import { nativeModule } from "../../platform/platform";
 import type { QrCodeScanError } from "../../platform/qr-code-scan";
-import { errorMessage } from "../../platform/values";
-import { StateHolder } from "../../storage/state-holder";
 import { describeWrongSetting } from "./qr-checks";
 import { groupsForSettingsKeys, type SettingsQrGroup } from "./qr-groups";
 import { applySettingsQrPayload } from "./qr-import";

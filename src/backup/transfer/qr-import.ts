@@ -1,5 +1,4 @@
 import { refreshCustomLocale } from "../../i18n";
-import { refreshTheme } from "../../i18n/theme-controller";
 import { listSyncEntries } from "../../storage/settings/sync";
 import {
   CUSTOM_LANGUAGE_KEY,
@@ -9,6 +8,7 @@ import {
   writeSettings,
 } from "../../storage/settings-store";
 import { restartSyncService } from "../../sync/service";
+import { refreshTheme } from "../../theme/theme-controller";
 import { restartTseService } from "../../tse/service";
 import { restartS3BackupService } from "../service";
 import { describeWrongSetting } from "./qr-checks";

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, parseJson, trimmedText } from "../../platform/values";
+import { isRecord, type JsonRecord, parseJson, trimmedText } from "../../base/values";
 import { isBlank } from "../../storage/settings/values";
 import { getSetting, S3_BACKUP_KEYS, SYNC_KEYS } from "../../storage/settings-store";
 import { SETTINGS_QR_KEYS, settingsKeysForGroups } from "./qr-groups";

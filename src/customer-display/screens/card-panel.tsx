@@ -1,7 +1,6 @@
 import { type ReactNode, use } from "react";
 import { formatMoney } from "../../i18n";
 import { LocaleContext } from "../../i18n/providers";
-import { PressArea } from "../../pos/tiles/press-area";
 import { resolveReceiptCurrency } from "../../sales/receipt-lifecycle";
 import {
   getSmoothTotalAmount,
@@ -11,8 +10,9 @@ import {
   smoothRoundUpDeltaCents,
 } from "../../sales/smoothing";
 import type { ReceiptLine } from "../../sales/types";
-import { Icon, type IconName } from "../../shell/widgets/kit";
 import type { CustomerDisplayCheckoutState, CustomerDisplayReceiptSnapshot } from "../../storage/app-state";
+import { PressArea } from "../../tiles/press-area";
+import { Icon, type IconName } from "../../widgets/kit";
 import { sendCustomerDisplayAction } from "../service";
 import { Figure } from "./figure";
 import { SumUpLogo } from "./sumup-logo";

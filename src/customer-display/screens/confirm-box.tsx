@@ -1,7 +1,7 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
 
 export interface ConfirmBoxProps {
   title?: string;

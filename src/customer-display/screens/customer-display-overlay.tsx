@@ -1,7 +1,7 @@
 import { type CSSProperties, useLayoutEffect, useMemo, useState } from "react";
-import { useAppTheme } from "../../shell/widgets/kit";
-import { OverlayLayer } from "../../shell/widgets/overlay-layer";
-import { useAppStore } from "../../shell/widgets/use-app-store";
+import { useAppTheme } from "../../widgets/kit";
+import { OverlayLayer } from "../../widgets/overlay-layer";
+import { useAppStore } from "../../widgets/use-app-store";
 import { sendCustomerDisplayAction, showStoredDisplayMode } from "../service";
 import { CardPanel } from "./card-panel";
 import { useFullScreen } from "./full-screen";

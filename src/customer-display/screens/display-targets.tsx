@@ -1,9 +1,9 @@
 import { use } from "react";
 import { Pressable, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { IconButton, Text, useAppTheme } from "../../shell/widgets/kit";
-import { useAppStore } from "../../shell/widgets/use-app-store";
+import { ErrorText } from "../../widgets/error-text";
+import { IconButton, Text, useAppTheme } from "../../widgets/kit";
+import { useAppStore } from "../../widgets/use-app-store";
 import { refreshCustomerDisplayTargets, setMainDisplayTarget } from "../service";
 
 /** Which display shows this till's receipt. */

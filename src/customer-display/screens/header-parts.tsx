@@ -1,7 +1,7 @@
 import { use, useEffect, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { useAppStore } from "../../shell/widgets/use-app-store";
 import { getBaseInfoSettings } from "../../storage/settings/base-info";
+import { useAppStore } from "../../widgets/use-app-store";
 import { formatClockDate, formatClockTime } from "./clock-texts";
 
 export function Logo() {

@@ -1,5 +1,5 @@
 import type { ShowcaseProduct } from "../../sales/types";
-import type { WindowSize } from "../../shell/widgets/dialog-layout";
+import type { WindowSize } from "../../widgets/dialog-layout";
 
 export interface IdleMarqueeLayout {
   twoRows: boolean;

@@ -1,10 +1,10 @@
 import { use } from "react";
 import { StyleSheet, useWindowDimensions } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { PressArea } from "../../pos/tiles/press-area";
-import { EscPosReceiptPreview } from "../../pos/tiles/receipt-preview";
 import { RECEIPT_BITMAP_WIDTH, type ReceiptRenderRequest } from "../../printing/receipt-render";
 import type { CustomerDisplayPaidReceiptState } from "../../storage/app-state";
+import { PressArea } from "../../tiles/press-area";
+import { EscPosReceiptPreview } from "../../tiles/receipt-preview";
 import "./paid-receipt-view.css";
 
 const MARGIN = 64;

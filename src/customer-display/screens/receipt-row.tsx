@@ -4,8 +4,8 @@ import { formatMoney } from "../../i18n";
 import { LocaleContext } from "../../i18n/providers";
 import type { ReceiptLineFlash } from "../../receipt/line-flash";
 import { resolveLineImageUri } from "../../receipt/receipt-line-item";
-import { Icon } from "../../shell/widgets/kit";
 import type { CustomerDisplayLineSnapshot } from "../../storage/app-state";
+import { Icon } from "../../widgets/kit";
 
 export interface CustomerDisplayReceiptRowProps {
   item: CustomerDisplayLineSnapshot;

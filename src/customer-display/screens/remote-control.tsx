@@ -1,8 +1,8 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
-import { useAppStore } from "../../shell/widgets/use-app-store";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
+import { useAppStore } from "../../widgets/use-app-store";
 import { ConfirmBox } from "./confirm-box";
 
 export interface RemoteControlProps {

@@ -1,8 +1,8 @@
 import { use } from "react";
 import { formatMoney, formatNumber } from "../../i18n";
 import { LocaleContext } from "../../i18n/providers";
-import { Icon } from "../../shell/widgets/kit";
 import type { CustomerDisplayCheckoutState, CustomerDisplayReceiptSnapshot } from "../../storage/app-state";
+import { Icon } from "../../widgets/kit";
 import { Figure } from "./figure";
 
 export interface TotalsCardProps {

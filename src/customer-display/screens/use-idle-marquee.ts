@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { useWindowDimensions } from "react-native";
 import { listCustomerDisplayShowcaseProducts } from "../../sales/catalog/catalog-browse";
 import type { ShowcaseProduct } from "../../sales/types";
-import type { WindowSize } from "../../shell/widgets/dialog-layout";
 import { onCatalogFlushed } from "../../sync/service";
+import type { WindowSize } from "../../widgets/dialog-layout";
 import { computeIdleMarqueeLayout, type IdleMarqueeLayout, refreshIdleMarquee } from "./idle-marquee";
 
 const ENOUGH_PICTURED = 12;

@@ -1,6 +1,6 @@
+import { errorMessage, toText, trimmedText } from "../../base/values";
 import { t } from "../../i18n";
 import type { MerchantSdkCheckoutResult } from "../../platform/sumup-merchant";
-import { errorMessage, toText, trimmedText } from "../../platform/values";
 import { receiptTotal, roundToCents } from "../../sales/money";
 import type { Receipt } from "../../sales/types";
 import { getSumUpSettings } from "../../storage/settings/sumup";

@@ -1,3 +1,4 @@
+import { errorMessage, toNumberOrNull, toText, trimmedText } from "../../base/values";
 import { nativeModule } from "../../platform/platform";
 import type {
   MerchantSdkCheckoutRequest,
@@ -6,7 +7,6 @@ import type {
   MerchantSdkStatus,
   SumUpMerchantModule,
 } from "../../platform/sumup-merchant";
-import { errorMessage, toNumberOrNull, toText, trimmedText } from "../../platform/values";
 import { CardPaymentError } from "../card-errors";
 import { redactSecret, sumupLog, sumupWarn } from "../log";
 

@@ -1,11 +1,11 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
 import { nativeModule } from "../../platform/platform";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button } from "../../shell/widgets/kit";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { ErrorText } from "../../widgets/error-text";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button } from "../../widgets/kit";
+import { ReadOnlyField } from "../../widgets/read-only-field";
 import { maskApiKey } from "../credential-checks";
 import { getSumUpStatus } from "../service";
 import { IOT_ENTRIES } from "./settings-editor";

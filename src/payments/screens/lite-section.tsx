@@ -1,8 +1,8 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { FormCard } from "../../shell/widgets/form-card";
-import { Button, Text } from "../../shell/widgets/kit";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { FormCard } from "../../widgets/form-card";
+import { Button, Text } from "../../widgets/kit";
+import { ReadOnlyField } from "../../widgets/read-only-field";
 import { isMerchantSdkNativeAvailable } from "../lite/merchant-sdk";
 import type { SumUpSectionProps } from "./sumup-entry";
 

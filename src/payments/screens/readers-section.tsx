@@ -1,10 +1,10 @@
 import { Fragment, use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, Divider, IconButton, Text, useAppTheme } from "../../shell/widgets/kit";
+import { ErrorText } from "../../widgets/error-text";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, Divider, IconButton, Text, useAppTheme } from "../../widgets/kit";
 import { formatReaderDevice, formatReaderStatus } from "../credential-checks";
 import type { SumUpReader } from "../readers";
 import { SumUpEntry, type SumUpSectionProps } from "./sumup-entry";

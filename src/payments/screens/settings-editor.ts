@@ -1,7 +1,6 @@
+import { repairPem } from "../../base/pem";
+import { errorMessage, trimmedText } from "../../base/values";
 import { t } from "../../i18n";
-import { errorMessage, trimmedText } from "../../platform/values";
-import { FormEditor, type FormState } from "../../shell/widgets/form-state";
-import { repairPem } from "../../storage/pem";
 import {
   clearSumUpSettings,
   DEFAULT_SUMUP_CARD_VARIANT,
@@ -14,6 +13,7 @@ import {
   setSumUpCardVariant,
   setSumUpReaderId,
 } from "../../storage/settings/sumup";
+import { FormEditor, type FormState } from "../../widgets/form-state";
 import { SumUpHttpError } from "../card-service";
 import {
   isValidMerchantCode,

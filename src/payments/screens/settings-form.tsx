@@ -1,11 +1,11 @@
 import { use, useEffect } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { AppSnackbar } from "../../shell/widgets/app-snackbar";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, SegmentedButtons, Text, useAppTheme } from "../../shell/widgets/kit";
-import { SettingsFormScroll } from "../../shell/widgets/settings-form-scroll";
-import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { AppSnackbar } from "../../widgets/app-snackbar";
+import { ErrorText } from "../../widgets/error-text";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, SegmentedButtons, Text, useAppTheme } from "../../widgets/kit";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { useStateHolder } from "../../widgets/use-state-holder";
 import { SumUpConnectedSummary, SumUpCredentialsConnectForm, SumUpIotSection } from "./account-section";
 import { SumUpLiteSection } from "./lite-section";
 import { SumUpReadersSection } from "./readers-section";

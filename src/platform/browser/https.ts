@@ -1,5 +1,5 @@
+import { createTurns, joinBytes } from "../../base/join-bytes";
 import { type HttpsClient, type HttpsErrorCode, type HttpsRequest, MAX_ANSWER_BYTES } from "../https";
-import { createTurns, joinBytes } from "../join-bytes";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 /** A browser doesn't tell how far a body was sent, so the idle limit first allows for a slow line: 1 Mbit/s. */

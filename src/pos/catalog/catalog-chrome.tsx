@@ -1,9 +1,9 @@
 import { Fragment, type KeyboardEvent, type Ref, use, useImperativeHandle, useRef } from "react";
 import { ScrollView, StyleSheet, type TextInput, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppTextInput } from "../../shell/widgets/app-text-input";
-import { Text, useAppTheme } from "../../shell/widgets/kit";
-import { PressArea } from "../tiles/press-area";
+import { PressArea } from "../../tiles/press-area";
+import { AppTextInput } from "../../widgets/app-text-input";
+import { Text, useAppTheme } from "../../widgets/kit";
 import type { CatalogPathEntry } from "./catalog-controller";
 import {
   CATALOG_TOP_CHROME_HEIGHT,

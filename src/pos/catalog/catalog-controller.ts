@@ -1,3 +1,4 @@
+import { createListenerSet } from "../../base/listeners";
 import { getProductVariantItems, listAllCategoryIds } from "../../sales/catalog/catalog-browse";
 import {
   catalogSearchIsActive,
@@ -7,11 +8,10 @@ import {
   searchLog,
 } from "../../sales/catalog/catalog-search";
 import type { CatalogProductItem } from "../../sales/types";
-import { openDemoModeDialog } from "../../shell/links/about-channel";
-import { SHORTEST_SCAN } from "../../shell/widgets/scanner-pace";
-import { createListenerSet } from "../../storage/listeners";
 import { getUiSettings } from "../../storage/settings/ui";
 import { setVisibleCatalogImages } from "../../sync/service";
+import { openDemoModeDialog } from "../../widgets/about-channel";
+import { SHORTEST_SCAN } from "../../widgets/scanner-pace";
 import {
   type CatalogLayer,
   type CatalogLayers,

@@ -1,5 +1,5 @@
 import { Dimensions } from "react-native";
-import { isPortraitWindow, type WindowSize } from "../../shell/widgets/dialog-layout";
+import { isPortraitWindow, type WindowSize } from "../../widgets/dialog-layout";
 
 /** Between neighbouring tiles, and above the grid. */
 export const GAP = 6;

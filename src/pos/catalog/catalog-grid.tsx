@@ -2,12 +2,12 @@ import { use, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore
 import { StyleSheet, useWindowDimensions, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { catalogSearchIsActive, catalogSearchTerms, searchLog } from "../../sales/catalog/catalog-search";
-import type { ScreenNavigation } from "../../shell/links/navigation";
-import { IconButton, useAppTheme } from "../../shell/widgets/kit";
-import { posIconActionStyle } from "../../shell/widgets/pos-app-bar-action";
-import { useElementWidth } from "../../shell/widgets/use-element-width";
-import { isNarrowPortraitBottomLayout } from "../../shell/widgets/window-layout";
 import { store } from "../../storage/app-store";
+import { IconButton, useAppTheme } from "../../widgets/kit";
+import type { ScreenNavigation } from "../../widgets/navigation";
+import { posIconActionStyle } from "../../widgets/pos-app-bar-action";
+import { useElementWidth } from "../../widgets/use-element-width";
+import { isNarrowPortraitBottomLayout } from "../../widgets/window-layout";
 import { CatalogBreadcrumb, CatalogSearchBar, type CatalogSearchBarHandle } from "./catalog-chrome";
 import { CatalogController, type CatalogHost, type CatalogSearchApi } from "./catalog-controller";
 import { CATALOG_TOP_CHROME_HEIGHT, catalogTileSize, effectiveCatalogColumns } from "./catalog-geometry";

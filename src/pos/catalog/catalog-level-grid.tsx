@@ -1,10 +1,10 @@
 import { type CSSProperties, memo, useMemo, useRef } from "react";
 import { StyleSheet, View, type ViewStyle } from "react-native";
 import { t } from "../../i18n";
-import { ActivityIndicator, Text, useAppTheme } from "../../shell/widgets/kit";
-import { useElementWidth } from "../../shell/widgets/use-element-width";
-import { isNarrowPortraitBottomLayout } from "../../shell/widgets/window-layout";
-import { useVisibleRows } from "../tiles/use-visible-rows";
+import { useVisibleRows } from "../../tiles/use-visible-rows";
+import { ActivityIndicator, Text, useAppTheme } from "../../widgets/kit";
+import { useElementWidth } from "../../widgets/use-element-width";
+import { isNarrowPortraitBottomLayout } from "../../widgets/window-layout";
 import { countTilesPerRow, GAP, OUTER_GAP } from "./catalog-geometry";
 import { ADD_LINE_TILE, type CatalogLayer, type CatalogTileItem } from "./catalog-layers";
 import { CatalogTile } from "./catalog-tile";

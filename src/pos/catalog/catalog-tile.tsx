@@ -5,14 +5,14 @@ import { formatMoney, t } from "../../i18n";
 import { CurrencyContext } from "../../i18n/currency-context";
 import { LocaleContext } from "../../i18n/providers";
 import type { CatalogItem, CatalogProductItem } from "../../sales/types";
-import { type AppTheme, Icon, useAppTheme } from "../../shell/widgets/kit";
 import {
   type ExtraPressProps,
   PressableTileButton,
   type PressableTileProps,
   type PressableTileState,
   type TileColors,
-} from "../tiles/tile-button";
+} from "../../tiles/tile-button";
+import { type AppTheme, Icon, useAppTheme } from "../../widgets/kit";
 import type { CatalogTileItem } from "./catalog-layers";
 import { fitLettering, NOWHERE } from "./tile-lettering";
 import "./catalog-tile.css";

@@ -1,7 +1,7 @@
 import { t } from "../../i18n";
 import type { CatalogProductItem } from "../../sales/types";
-import type { PosDialogLayoutContext } from "../../shell/widgets/dialog-layout";
-import { PosDialog } from "../../shell/widgets/pos-dialog";
+import type { PosDialogLayoutContext } from "../../widgets/dialog-layout";
+import { PosDialog } from "../../widgets/pos-dialog";
 import { GAP, OUTER_GAP } from "./catalog-geometry";
 import type { CatalogTileItem } from "./catalog-layers";
 import { CatalogLevelGrid } from "./catalog-level-grid";

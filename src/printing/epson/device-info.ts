@@ -1,6 +1,6 @@
+import { isRecord, parseJson, trimmedText } from "../../base/values";
 import { getDeployment } from "../../platform/deployment";
 import { getHostKey, HOST_KEY_HEADER } from "../../platform/host-key";
-import { isRecord, parseJson, trimmedText } from "../../platform/values";
 
 const DEVICE_LIST_PATH = "/epson_eposdevice/getDeviceList.cgi?group=group_all";
 const RELAY_PATH = "/__sync_proxy?url=";

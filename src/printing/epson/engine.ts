@@ -1,7 +1,7 @@
+import { createListenerSet } from "../../base/listeners";
+import { runExclusively } from "../../base/run-exclusively";
 import type { PrinterState } from "../../storage/app-state";
 import { dispatchPrinterStatus, store } from "../../storage/app-store";
-import { createListenerSet } from "../../storage/listeners";
-import { runExclusively } from "../../storage/run-exclusively";
 import { isCustomerDisplayMode } from "../../storage/settings/customer-display";
 import { getPrinterSettings, type PrinterSettings } from "../../storage/settings/printer";
 import { getShowroomChannelClient } from "../../storage/showroom";

@@ -1,4 +1,4 @@
-import { errorMessage } from "../../platform/values";
+import { errorMessage } from "../../base/values";
 import type { PrinterState } from "../../storage/app-state";
 import type { PrinterSettings } from "../../storage/settings/printer";
 import { explainFailureCode } from "../device-failure";

@@ -1,6 +1,6 @@
+import { bytesToBase64 } from "../../base/bytes";
+import { isRecord } from "../../base/values";
 import { getDeployment } from "../../platform/deployment";
-import { isRecord } from "../../platform/values";
-import { bytesToBase64 } from "../../storage/bytes";
 import { toDots } from "../escpos/raster";
 import type { PixelSource } from "../render/png-canvas";
 import { ASB_STATUS } from "./asb-status";

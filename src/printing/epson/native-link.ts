@@ -1,6 +1,6 @@
+import { errorMessage } from "../../base/values";
 import { t } from "../../i18n";
 import type { EpsonBlePrinterStatus } from "../../platform/epson-printer";
-import { errorMessage } from "../../platform/values";
 import type { PrinterSettings } from "../../storage/settings/printer";
 import { fetchDeviceInfo } from "./device-info";
 import {

@@ -1,4 +1,4 @@
-import { toRecord } from "../../platform/values";
+import { toRecord } from "../../base/values";
 import { getShowroomChannelClient } from "../../storage/showroom";
 import { buildEscPosCutBytes, encodeCanvasToEscPosBytes } from "../escpos/raster";
 import { dataUrlToCanvas } from "../render/png-canvas";

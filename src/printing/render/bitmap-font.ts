@@ -1,4 +1,4 @@
-import { base64ToBytes } from "../../storage/bytes";
+import { base64ToBytes } from "../../base/bytes";
 import { FONT_A_BASE64, FONT_B_BASE64, FONT_CHARACTERS } from "./bitmap-font-data";
 
 /** Each line of a glyph is a 16-bit word, high byte first, whose upper bits are its pixels. */

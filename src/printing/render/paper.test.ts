@@ -1,6 +1,6 @@
 import { encode } from "fast-png";
 import { expect, test } from "vitest";
-import { bytesToBase64 } from "../../storage/bytes";
+import { bytesToBase64 } from "../../base/bytes";
 import { readMarkup, type TextRun } from "../text/markup";
 import { FONTS, unicodeToCp437 } from "./bitmap-font";
 import { drawPaper } from "./paper";

@@ -1,5 +1,5 @@
 import { type DecodedPng, decode } from "fast-png";
-import { base64ToBytes } from "../../storage/bytes";
+import { base64ToBytes } from "../../base/bytes";
 
 /** What printers read of a browser's canvas: the pixels as red, green, blue and alpha, line after line. */
 export interface PixelSource {

@@ -1,5 +1,5 @@
 import { create, type QRCodeOptions } from "qrcode";
-import { utf8ToBytes } from "../../storage/bytes";
+import { utf8ToBytes } from "../../base/bytes";
 import type { Raster } from "./raster";
 
 /** White modules that readers need around the code. */

@@ -1,5 +1,5 @@
 import { encode } from "fast-png";
-import { bytesToBase64 } from "../../storage/bytes";
+import { bytesToBase64 } from "../../base/bytes";
 import { type BitmapFont, FONTS, unicodeToCp437 } from "./bitmap-font";
 
 /** Pixels across the paper of a receipt printer. */

@@ -1,6 +1,6 @@
+import { errorMessage } from "../../base/values";
 import { tFor } from "../../i18n";
 import type { CardPaymentDetails } from "../../payments/card-details";
-import { errorMessage } from "../../platform/values";
 import type { BaseInfoSettings } from "../../storage/settings/base-info";
 import { createLocalClock, readLocalTime } from "../text/clock";
 import { fillTemplate, type MarkupLine, QR_CODE, readMarkup } from "../text/markup";

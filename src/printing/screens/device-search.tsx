@@ -1,7 +1,7 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Button, type IconName, Text, useAppTheme } from "../../shell/widgets/kit";
+import { Button, type IconName, Text, useAppTheme } from "../../widgets/kit";
 
 export interface DeviceSearchProps {
   icon: IconName;

@@ -1,11 +1,11 @@
 import { use, useEffect, useRef } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
-import { ChoiceButtons } from "../../shell/widgets/choice-buttons";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button } from "../../shell/widgets/kit";
+import { AppTextInput, isSettingsFieldDirty } from "../../widgets/app-text-input";
+import { ChoiceButtons } from "../../widgets/choice-buttons";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button } from "../../widgets/kit";
 import { isEpsonBleAvailable } from "../epson/native-printer";
 import { DeviceSearch } from "./device-search";
 import type { PrintersProps } from "./printer-list";

@@ -1,14 +1,14 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, IconButton, type IconName, Text, useAppTheme } from "../../shell/widgets/kit";
 import {
   DEFAULT_EPSON_PRINT_DENSITY,
   DEFAULT_EPSON_PRINT_SPEED,
   type EpsonPrinterConfig,
 } from "../../storage/settings/printer";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, IconButton, type IconName, Text, useAppTheme } from "../../widgets/kit";
 import { isTseSelectablePrinter, type PrintersEditor, type PrintersState } from "./printers-editor";
 import { TuningChoices } from "./tuning-choices";
 

@@ -1,7 +1,7 @@
+import { callSafely } from "../../base/status-holder";
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
 import type { EpsonBleDevice, EpsonUsbDevice } from "../../platform/epson-printer";
-import { FormEditor, type FormState } from "../../shell/widgets/form-state";
 import { runInTransaction } from "../../storage/database";
 import {
   DEFAULT_EPSON_PRINT_DENSITY,
@@ -13,8 +13,8 @@ import {
 } from "../../storage/settings/printer";
 import { getTseSettings, isCloudTseConfigured, isTseCapablePrinter, saveTseSettings } from "../../storage/settings/tse";
 import { toReachableHost } from "../../storage/settings/values";
-import { callSafely } from "../../storage/status-holder";
 import { restartTseService } from "../../tse/service";
+import { FormEditor, type FormState } from "../../widgets/form-state";
 import {
   discoverEpsonBlePrinters,
   discoverEpsonUsbPrinters,

@@ -1,10 +1,10 @@
 import { use, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { AppSnackbar } from "../../shell/widgets/app-snackbar";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, Divider } from "../../shell/widgets/kit";
-import { SettingsFormScroll } from "../../shell/widgets/settings-form-scroll";
-import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { AppSnackbar } from "../../widgets/app-snackbar";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, Divider } from "../../widgets/kit";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { useStateHolder } from "../../widgets/use-state-holder";
 import { PrinterEditorCard } from "./printer-editor-card";
 import { PrinterList } from "./printer-list";
 import { PrintersEditor } from "./printers-editor";

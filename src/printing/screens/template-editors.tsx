@@ -1,9 +1,9 @@
 import { use, useSyncExternalStore } from "react";
 import { StyleSheet, type TextStyle, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
+import { AppTextInput, isSettingsFieldDirty } from "../../widgets/app-text-input";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
 import { normalizeTemplateForStorage } from "../text/templates";
 import { ReceiptTemplatePreviewDialog } from "./template-preview-dialog";
 import { TEMPLATES, type TemplatesEditor } from "./templates-editor";

@@ -1,10 +1,10 @@
 import { use } from "react";
 import { Image, StyleSheet, useWindowDimensions, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppDialog } from "../../shell/widgets/app-dialog";
-import { AppDialogTitle } from "../../shell/widgets/app-dialog-title";
-import { DialogScroll } from "../../shell/widgets/dialog-scroll";
-import { ActivityIndicator, Text, useAppTheme } from "../../shell/widgets/kit";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { DialogScroll } from "../../widgets/dialog-scroll";
+import { ActivityIndicator, Text, useAppTheme } from "../../widgets/kit";
 import { RECEIPT_BITMAP_WIDTH } from "../receipt-render";
 import { useRendering } from "../use-rendering";
 import { renderTemplateSample, type TemplateKind } from "./template-samples";

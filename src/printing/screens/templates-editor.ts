@@ -1,5 +1,5 @@
-import { FormEditor, type FormState } from "../../shell/widgets/form-state";
 import { getPrinterSettings, type PrinterSettings } from "../../storage/settings/printer";
+import { FormEditor, type FormState } from "../../widgets/form-state";
 import {
   DEFAULT_RECEIPT_TEMPLATE,
   DEFAULT_RECONCILIATION_TEMPLATE,

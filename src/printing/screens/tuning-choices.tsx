@@ -1,13 +1,13 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { SegmentedButtons, Text, useAppTheme } from "../../shell/widgets/kit";
 import {
   EPSON_PRINT_DENSITIES,
   EPSON_PRINT_SPEEDS,
   type EpsonPrintDensity,
   type EpsonPrintSpeed,
 } from "../../storage/settings/printer";
+import { SegmentedButtons, Text, useAppTheme } from "../../widgets/kit";
 
 export interface TuningChoicesProps {
   printSpeed: EpsonPrintSpeed;

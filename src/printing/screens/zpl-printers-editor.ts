@@ -1,8 +1,7 @@
+import { errorMessage } from "../../base/values";
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
-import { errorMessage } from "../../platform/values";
 import type { ZplBleDevice, ZplUsbDevice } from "../../platform/zpl-printer";
-import { FormEditor, type FormState, isValidHost } from "../../shell/widgets/form-state";
 import type { ZplPrinterStatus } from "../../storage/app-state";
 import {
   DEFAULT_ZPL_TCP_PORT,
@@ -11,6 +10,7 @@ import {
   ZEBRA_USB_VENDOR_ID,
   type ZplPrinterConfig,
 } from "../../storage/settings/zpl-printer";
+import { FormEditor, type FormState, isValidHost } from "../../widgets/form-state";
 import {
   getZplPrintersStatus,
   onZplPrintersStatusChange,

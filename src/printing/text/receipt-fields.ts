@@ -1,6 +1,6 @@
+import { trimmedText } from "../../base/values";
 import { tFor } from "../../i18n";
 import { type CardPaymentDetails, formatCardLabel, formatEntryMode } from "../../payments/card-details";
-import { trimmedText } from "../../platform/values";
 import {
   clampRebatePct,
   normalizeTaxRatePct,

@@ -1,6 +1,6 @@
+import { toText } from "../../base/values";
 import { getLocale } from "../../i18n";
 import type { CardPaymentDetails } from "../../payments/card-details";
-import { toText } from "../../platform/values";
 import type { Receipt } from "../../sales/types";
 import type { BaseInfoSettings } from "../../storage/settings/base-info";
 import type { TseSettings } from "../../storage/settings/tse";

@@ -1,5 +1,5 @@
+import { trimmedText } from "../../base/values";
 import { tFor } from "../../i18n";
-import { trimmedText } from "../../platform/values";
 import { toFiniteNumber } from "../../sales/money";
 import type { Receipt, Reconciliation, ReconciliationReport } from "../../sales/types";
 import type { ReadClock } from "./clock";

@@ -1,5 +1,5 @@
+import { errorMessage, trimmedText } from "../../base/values";
 import type { CardPaymentDetails } from "../../payments/card-details";
-import { errorMessage, trimmedText } from "../../platform/values";
 import type { Receipt } from "../../sales/types";
 import { buildReceiptProcessData, buildTseQrString } from "../../tse/process-data";
 import { type PrintedReceipt, resolveReceiptPaymentMethod } from "./receipt-fields";

@@ -1,10 +1,10 @@
-import { errorMessage, trimmedText } from "../../platform/values";
+import { createListenerSet } from "../../base/listeners";
+import { SingleRun } from "../../base/single-run";
+import { errorMessage, trimmedText } from "../../base/values";
 import type { ZplTransactResult } from "../../platform/zpl-printer";
 import { dispatchZplPrintersStatus, store, type ZplPrinterStatus } from "../../storage/app-store";
-import { createListenerSet } from "../../storage/listeners";
 import { isCustomerDisplayMode } from "../../storage/settings/customer-display";
 import { DEFAULT_ZPL_TCP_PORT, getZplPrinters, type ZplPrinterConfig } from "../../storage/settings/zpl-printer";
-import { SingleRun } from "../../storage/single-run";
 import {
   buildZplStatusQuery,
   buildZplTestLabel,

@@ -1,7 +1,7 @@
 import type { t as translate } from "../../i18n";
-import type { ThemeColors } from "../../i18n/kit-theme";
-import { STATUS_WARNING_COLOR } from "../../i18n/palettes";
 import type { ZplPrinterStatus } from "../../storage/app-store";
+import type { ThemeColors } from "../../theme/kit-theme";
+import { STATUS_WARNING_COLOR } from "../../theme/palettes";
 
 const FAULTS = [
   ["headOpen", "printerStatus.zplHeadOpen"],

@@ -1,4 +1,4 @@
-import { toNumberOrNull, toText } from "../../platform/values";
+import { toNumberOrNull, toText } from "../../base/values";
 
 export interface ZplHostStatus {
   parsed: true;

@@ -1,7 +1,7 @@
+import { bytesToBase64, utf8ToBytes } from "../../base/bytes";
+import { toText, trimmedText } from "../../base/values";
 import { nativeModule } from "../../platform/platform";
-import { toText, trimmedText } from "../../platform/values";
 import type { ZplBleDevice, ZplPrinterModule, ZplTransactResult, ZplUsbDevice } from "../../platform/zpl-printer";
-import { bytesToBase64, utf8ToBytes } from "../../storage/bytes";
 import { toReachableHost } from "../../storage/settings/values";
 import { DEFAULT_ZPL_TCP_PORT, ZEBRA_USB_VENDOR_ID, type ZplPrinterConfig } from "../../storage/settings/zpl-printer";
 import { callDevice } from "../device-failure";

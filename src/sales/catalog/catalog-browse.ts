@@ -1,5 +1,5 @@
+import { trimmedText } from "../../base/values";
 import type { SqlRow, SqlValue } from "../../platform/sqlite";
-import { trimmedText } from "../../platform/values";
 import { initDatabase, ROOT_CATEGORY_PARENT_ID, ROOT_PRODUCT_CATEGORY_ID } from "../../storage/database";
 import { toNumber } from "../money";
 import type {

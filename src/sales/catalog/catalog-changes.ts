@@ -1,6 +1,6 @@
+import { createListenerSet } from "../../base/listeners";
 import type { SqlRow } from "../../platform/sqlite";
 import { onDatabaseReplaced } from "../../storage/database-replaced";
-import { createListenerSet } from "../../storage/listeners";
 
 /** The products that were written, by id, and null for each that was deleted; "all" after anything larger. */
 export type CatalogChange = ReadonlyMap<string, SqlRow | null> | "all";

@@ -1,4 +1,4 @@
-import { parseJson, trimmedText } from "../../platform/values";
+import { parseJson, trimmedText } from "../../base/values";
 import { toFiniteNumber } from "../money";
 import { articleIdOf, countOf, isOptionMandated, type SoldOption } from "../product-expansion";
 import type { ArticleListEntry, ProductOption } from "../types";

@@ -1,5 +1,5 @@
+import { trimmedText } from "../../base/values";
 import type { SqlRow } from "../../platform/sqlite";
-import { trimmedText } from "../../platform/values";
 import { initDatabase } from "../../storage/database";
 import { trimmedSql } from "../../storage/schema-layout";
 import type { CatalogProductItem } from "../types";

@@ -1,6 +1,6 @@
+import { bytesToBase64 } from "../../base/bytes";
+import { trimmedText } from "../../base/values";
 import type { SqlValue } from "../../platform/sqlite";
-import { trimmedText } from "../../platform/values";
-import { bytesToBase64 } from "../../storage/bytes";
 import { initDatabase } from "../../storage/database";
 import { onCatalogStored } from "./catalog-changes";
 

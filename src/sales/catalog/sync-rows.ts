@@ -1,4 +1,4 @@
-import { trimmedText } from "../../platform/values";
+import { trimmedText } from "../../base/values";
 import { ROOT_CATEGORY_PARENT_ID } from "../../storage/schema-layout";
 import { isAmountOrMissing, toFiniteNumber } from "../money";
 import type { Customer, SyncCategoryRow, SyncCustomerRow, SyncProductRow } from "../types";

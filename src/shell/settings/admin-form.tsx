@@ -3,13 +3,13 @@ import { StyleSheet, View } from "react-native";
 import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
 import { getAdminSettings, saveAdminSettings } from "../../storage/settings/admin";
-import { FormCard } from "../widgets/form-card";
-import { FormHeading } from "../widgets/form-heading";
-import { Button } from "../widgets/kit";
-import { SecretInput } from "../widgets/secret-input";
-import { SettingsFormScroll } from "../widgets/settings-form-scroll";
-import { SwitchRow } from "../widgets/switch";
-import { useMessage } from "../widgets/use-message";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button } from "../../widgets/kit";
+import { SecretInput } from "../../widgets/secret-input";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { SwitchRow } from "../../widgets/switch";
+import { useMessage } from "../../widgets/use-message";
 
 const PROTECTIONS = [
   { field: "requireAdminToCreateCustomer", labelKey: "admin.requireCreateCustomer", testID: "admin-require-customer" },

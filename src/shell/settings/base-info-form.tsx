@@ -1,15 +1,15 @@
 import { use, useState } from "react";
 import { StyleSheet, type TextInputProps, type TextStyle } from "react-native";
+import { errorMessage } from "../../base/values";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage } from "../../platform/values";
 import { parseReceiptNumberLength, peekNextReceiptId } from "../../sales/receipt-id";
 import { DEFAULT_RECEIPT_PREFIX, getBaseInfoSettings, saveBaseInfoSettings } from "../../storage/settings/base-info";
-import { AppTextInput, isSettingsFieldDirty } from "../widgets/app-text-input";
-import { ErrorText } from "../widgets/error-text";
-import { FormHeading } from "../widgets/form-heading";
-import { Button, Text } from "../widgets/kit";
-import { SettingsFormScroll } from "../widgets/settings-form-scroll";
-import { useMessage } from "../widgets/use-message";
+import { AppTextInput, isSettingsFieldDirty } from "../../widgets/app-text-input";
+import { ErrorText } from "../../widgets/error-text";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, Text } from "../../widgets/kit";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { useMessage } from "../../widgets/use-message";
 import { BaseInfoLanguage } from "./base-info-language";
 
 const SHOP_FIELDS = ["company", "locationName", "address", "zip", "city", "currency", "revenueTaxId"] as const;

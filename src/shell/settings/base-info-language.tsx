@@ -7,10 +7,10 @@ import { CUSTOM_LOCALE, type Locale, refreshCustomLocale } from "../../i18n/inde
 import { LocaleContext } from "../../i18n/providers";
 import { saveBaseInfoSettings } from "../../storage/settings/base-info";
 import { getCustomLanguage, setCustomLanguage } from "../../storage/settings/custom";
-import { AppDialog } from "../widgets/app-dialog";
-import { AppDialogTitle } from "../widgets/app-dialog-title";
-import { FormHeading } from "../widgets/form-heading";
-import { SegmentedButtons, Text } from "../widgets/kit";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { FormHeading } from "../../widgets/form-heading";
+import { SegmentedButtons, Text } from "../../widgets/kit";
 import { downloadStored, downloadTemplate, LANGUAGE_FILES, uploadFile } from "./custom-file-actions";
 import { CustomLanguageKeyEditor } from "./custom-language-key-editor";
 import { CustomSettingsTransfer } from "./custom-settings-transfer";

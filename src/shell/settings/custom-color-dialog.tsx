@@ -4,10 +4,10 @@ import { Pressable, ScrollView, StyleSheet, View, type ViewStyle } from "react-n
 import "./custom-color-dialog.css";
 import { isHexColor } from "../../i18n/custom-files";
 import { LocaleContext } from "../../i18n/providers";
-import { AppDialog } from "../widgets/app-dialog";
-import { AppDialogTitle } from "../widgets/app-dialog-title";
-import { AppTextInput } from "../widgets/app-text-input";
-import { Button, DialogActions, Divider, useAppTheme } from "../widgets/kit";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { AppTextInput } from "../../widgets/app-text-input";
+import { Button, DialogActions, Divider, useAppTheme } from "../../widgets/kit";
 import { BUILT_IN_SWATCHES } from "./custom-theme-colors";
 
 export interface CustomColorDialogProps {

@@ -1,10 +1,10 @@
 import { use, useState } from "react";
 import { ScrollView, StyleSheet } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppDialog } from "../widgets/app-dialog";
-import { AppDialogTitle } from "../widgets/app-dialog-title";
-import { AppTextInput } from "../widgets/app-text-input";
-import { Button, DialogActions, Text, useAppTheme } from "../widgets/kit";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { AppTextInput } from "../../widgets/app-text-input";
+import { Button, DialogActions, Text, useAppTheme } from "../../widgets/kit";
 
 export interface KeyValueDialogProps {
   path: string;

@@ -10,11 +10,11 @@ import {
 } from "../../i18n/custom-files";
 import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
-import { useVisibleRows } from "../../pos/tiles/use-visible-rows";
-import { AppDialog } from "../widgets/app-dialog";
-import { AppDialogTitle } from "../widgets/app-dialog-title";
-import { Button, DialogActions, IconButton, Text, useAppTheme } from "../widgets/kit";
-import { useMessage } from "../widgets/use-message";
+import { useVisibleRows } from "../../tiles/use-visible-rows";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { Button, DialogActions, IconButton, Text, useAppTheme } from "../../widgets/kit";
+import { useMessage } from "../../widgets/use-message";
 import { KeyValueDialog } from "./custom-key-value-dialog";
 
 const ENGLISH = BUILT_IN_LANGUAGE_CATALOGS.en;

@@ -1,10 +1,10 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { errorMessage } from "../../base/values";
 import { LocaleContext } from "../../i18n/providers";
 import { SETTINGS_FILE_PICK_CANCELLED } from "../../platform/settings-file";
-import { errorMessage } from "../../platform/values";
-import { Button, type ButtonProps } from "../widgets/kit";
-import { useMessage } from "../widgets/use-message";
+import { Button, type ButtonProps } from "../../widgets/kit";
+import { useMessage } from "../../widgets/use-message";
 
 /** Resolves to the message to show. */
 type FileAction = () => Promise<string>;

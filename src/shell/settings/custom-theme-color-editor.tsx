@@ -3,8 +3,8 @@ import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { getByPath, prettifyPaletteKey, setByPath } from "../../i18n/custom-files";
 import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
-import { Button, Text, useAppTheme } from "../widgets/kit";
-import { useMessage } from "../widgets/use-message";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
+import { useMessage } from "../../widgets/use-message";
 import { CustomColorDialog } from "./custom-color-dialog";
 import {
   type CustomPalette,

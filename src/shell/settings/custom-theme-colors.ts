@@ -1,6 +1,6 @@
+import { isRecord } from "../../base/values";
 import { deleteByPath, getByPath, setByPath } from "../../i18n/custom-files";
-import { BUILT_IN_THEME_PALETTES } from "../../i18n/themes";
-import { isRecord } from "../../platform/values";
+import { BUILT_IN_THEME_PALETTES } from "../../theme/themes";
 
 /** Any subset of the colour roles, and roles that no built-in palette has. */
 export type CustomPalette = Record<string, unknown>;

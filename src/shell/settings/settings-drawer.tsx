@@ -1,8 +1,8 @@
 import { use } from "react";
 import { Pressable, type PressableStateCallbackType, ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { SETTINGS_SECTIONS, type SettingsSectionId } from "../links/settings-sections";
-import { Icon, Text, useAppTheme } from "../widgets/kit";
+import { Icon, Text, useAppTheme } from "../../widgets/kit";
+import { SETTINGS_SECTIONS, type SettingsSectionId } from "../../widgets/settings-sections";
 
 export interface SettingsDrawerProps {
   activeSection: string;

@@ -2,10 +2,10 @@ import { use, useState } from "react";
 import { describeFailure } from "../../i18n/failure-text";
 import { LocaleContext } from "../../i18n/providers";
 import { getUiSettings, saveUiSettings, TILE_SIZE_PRESETS, type TileSize } from "../../storage/settings/ui";
-import { FormHeading } from "../widgets/form-heading";
-import { SegmentedButtons } from "../widgets/kit";
-import { SettingsFormScroll } from "../widgets/settings-form-scroll";
-import { useMessage } from "../widgets/use-message";
+import { FormHeading } from "../../widgets/form-heading";
+import { SegmentedButtons } from "../../widgets/kit";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { useMessage } from "../../widgets/use-message";
 import { UiTheme } from "./ui-theme";
 
 const TILE_SIZES = Object.keys(TILE_SIZE_PRESETS) as TileSize[];

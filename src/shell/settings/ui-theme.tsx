@@ -1,12 +1,12 @@
 import { use, useState } from "react";
 import { LocaleContext, ThemeContext } from "../../i18n/providers";
-import { BUILT_IN_THEME_PALETTES, THEME_MODES, type ThemeMode } from "../../i18n/themes";
 import { getCustomTheme, setCustomTheme } from "../../storage/settings/custom";
 import { CUSTOM_THEME, saveUiSettings } from "../../storage/settings/ui";
-import { AppDialog } from "../widgets/app-dialog";
-import { AppDialogTitle } from "../widgets/app-dialog-title";
-import { FormHeading } from "../widgets/form-heading";
-import { SegmentedButtons } from "../widgets/kit";
+import { BUILT_IN_THEME_PALETTES, THEME_MODES, type ThemeMode } from "../../theme/themes";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { FormHeading } from "../../widgets/form-heading";
+import { SegmentedButtons } from "../../widgets/kit";
 import { downloadStored, downloadTemplate, THEME_FILES, uploadFile } from "./custom-file-actions";
 import { CustomSettingsTransfer } from "./custom-settings-transfer";
 import { CustomThemeColorEditor } from "./custom-theme-color-editor";

@@ -2,11 +2,11 @@ import { use, useEffect, useState } from "react";
 import { StyleSheet } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
 import { addBackHandler } from "../../platform/back-button";
-import type { ScreenNavigation } from "../links/navigation";
-import { AppDialog } from "../widgets/app-dialog";
-import { AppDialogTitle } from "../widgets/app-dialog-title";
-import { Button, DialogActions, Text, useAppTheme } from "../widgets/kit";
-import { hasUnsavedEntries } from "../widgets/unsaved-entries";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { Button, DialogActions, Text, useAppTheme } from "../../widgets/kit";
+import type { ScreenNavigation } from "../../widgets/navigation";
+import { hasUnsavedEntries } from "../../widgets/unsaved-entries";
 
 const askBrowser = (event: BeforeUnloadEvent) => {
   if (hasUnsavedEntries()) event.preventDefault();

@@ -1,7 +1,7 @@
 import { pbkdf2 } from "@noble/hashes/pbkdf2.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, hexToBytes, randomBytes } from "@noble/hashes/utils.js";
-import { utf8ToBytes } from "../bytes";
+import { utf8ToBytes } from "../../base/bytes";
 
 const MARKER = "pbkdf2-sha256";
 /** New records only; each record names the count it was made with. */

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from "../../platform/values";
+import { isRecord, parseJson } from "../../base/values";
 import { CUSTOM_LANGUAGE_KEY, CUSTOM_THEME_KEY, getSetting, saveSettings } from "../settings-store";
 
 /** The user's own translation catalog; null when none is stored. */

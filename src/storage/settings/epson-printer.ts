@@ -1,4 +1,4 @@
-import { isRecord } from "../../platform/values";
+import { isRecord } from "../../base/values";
 
 export type PrinterTransport = "network" | "ble" | "usb";
 

@@ -1,4 +1,4 @@
-import { parseJson } from "../../platform/values";
+import { parseJson } from "../../base/values";
 import { getSetting, PRINTER_KEYS, type SettingEntry, saveSettings } from "../settings-store";
 import { isInShowroomScene } from "../showroom";
 import { isCustomerDisplayMode } from "./customer-display";

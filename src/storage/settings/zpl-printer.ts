@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from "../../platform/values";
+import { isRecord, parseJson } from "../../base/values";
 import { getSetting, PRINTER_KEYS, saveSettings } from "../settings-store";
 import { pick, toText } from "./epson-printer";
 

@@ -1,10 +1,10 @@
 import { use } from "react";
 import { StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppDialog } from "../../shell/widgets/app-dialog";
-import { AppDialogTitle } from "../../shell/widgets/app-dialog-title";
-import { AppTextInput } from "../../shell/widgets/app-text-input";
-import { Button, DialogActions, Text, useAppTheme } from "../../shell/widgets/kit";
+import { AppDialog } from "../../widgets/app-dialog";
+import { AppDialogTitle } from "../../widgets/app-dialog-title";
+import { AppTextInput } from "../../widgets/app-text-input";
+import { Button, DialogActions, Text, useAppTheme } from "../../widgets/kit";
 import { isValidSyncPin } from "../pairing";
 import type { SyncEditorState, SyncSettingsEditor } from "./settings-editor";
 

@@ -1,9 +1,9 @@
+import { repairPem } from "../../base/pem";
+import { trimmedText } from "../../base/values";
 import { t } from "../../i18n";
 import { describeFailure } from "../../i18n/failure-text";
-import { trimmedText } from "../../platform/values";
-import { FormEditor, type FormState, isValidHost, isValidPort } from "../../shell/widgets/form-state";
-import { repairPem } from "../../storage/pem";
 import { getSyncSettings, saveSyncSettings } from "../../storage/settings/sync";
+import { FormEditor, type FormState, isValidHost, isValidPort } from "../../widgets/form-state";
 import { isAcceptableCertificate, isValidSyncPin, pairWithSyncServer } from "../pairing";
 import { restartSyncService } from "../service";
 

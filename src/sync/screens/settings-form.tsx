@@ -1,15 +1,15 @@
 import { use } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppSnackbar } from "../../shell/widgets/app-snackbar";
-import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
-import { ErrorText } from "../../shell/widgets/error-text";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, useAppTheme } from "../../shell/widgets/kit";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
-import { SettingsFormScroll } from "../../shell/widgets/settings-form-scroll";
-import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { AppSnackbar } from "../../widgets/app-snackbar";
+import { AppTextInput, isSettingsFieldDirty } from "../../widgets/app-text-input";
+import { ErrorText } from "../../widgets/error-text";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, useAppTheme } from "../../widgets/kit";
+import { ReadOnlyField } from "../../widgets/read-only-field";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { useStateHolder } from "../../widgets/use-state-holder";
 import { PairDialog, type PairDialogProps } from "./pair-dialog";
 import { type SyncEntryName, SyncSettingsEditor } from "./settings-editor";
 

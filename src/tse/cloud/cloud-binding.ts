@@ -1,6 +1,6 @@
+import { utf8ToBase64 } from "../../base/bytes";
+import { errorMessage, toRecord, toText } from "../../base/values";
 import { t } from "../../i18n";
-import { errorMessage, toRecord, toText } from "../../platform/values";
-import { utf8ToBase64 } from "../../storage/bytes";
 import { getTseSettings, saveTseSettings, type TseSettings } from "../../storage/settings/tse";
 import { type HttpResult, httpJson, type JsonRequest, tseBaseUrl } from "./cloud-http";
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toRecord, toText } from "../../platform/values";
+import { isRecord, type JsonRecord, toRecord, toText } from "../../base/values";
 import type { TseArchive } from "../archive-reader";
 import { readArchive } from "../archive-thread";
 import { RECEIPT_PROCESS_TYPE, type TransactionData } from "../epson/epson-transactions";

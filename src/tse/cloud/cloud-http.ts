@@ -1,7 +1,7 @@
+import { errorMessage, toMessage, toRecord } from "../../base/values";
 import { getDeployment } from "../../platform/deployment";
 import type { HttpsError, HttpsRequest } from "../../platform/https";
 import { getPlatform } from "../../platform/platform";
-import { errorMessage, toMessage, toRecord } from "../../platform/values";
 
 export const TSE_REQUEST_TIMEOUT_MS = 15_000;
 /** An archive of years. */

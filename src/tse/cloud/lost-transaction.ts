@@ -1,4 +1,4 @@
-import { toText } from "../../platform/values";
+import { toText } from "../../base/values";
 import type { Receipt } from "../../sales/types";
 import type { OpenTseTransaction, TseStartResult } from "../types";
 import type { CloudConnection } from "./cloud-binding";

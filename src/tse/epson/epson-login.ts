@@ -1,7 +1,7 @@
+import { computeEpsonAuthHash } from "../../base/bytes";
+import { runExclusively } from "../../base/run-exclusively";
+import { type JsonRecord, toRecord, toText } from "../../base/values";
 import { getDeployment } from "../../platform/deployment";
-import { type JsonRecord, toRecord, toText } from "../../platform/values";
-import { computeEpsonAuthHash } from "../../storage/bytes";
-import { runExclusively } from "../../storage/run-exclusively";
 import { type EpsonEndpoint, EpsonTseError, endpointKey, epsonOperate } from "./epson-requests";
 import { afterSelfTest, epsonRunSelfTest, needsSelfTest } from "./epson-self-test";
 import { assertPinNotRefused, forgetRefusedPin, isPinRefused, noteRefusedPin } from "./refused-pins";

@@ -1,6 +1,6 @@
+import { errorMessage, isRecord, type JsonRecord, toRecord, toText } from "../../base/values";
 import type { EpsonTseModule, EpsonTseProbe } from "../../platform/epson-tse";
 import { nativeModule } from "../../platform/platform";
-import { errorMessage, isRecord, type JsonRecord, toRecord, toText } from "../../platform/values";
 
 export const DEFAULT_EPSON_TSE_PORT = 8009;
 export const EPSON_TSE_STORAGE = { type: "TSE", vendor: "TSE1" };

@@ -1,6 +1,6 @@
+import { base64ToHex, base64ToUtf8 } from "../../base/bytes";
+import { errorMessage, type JsonRecord, toNumberOrNull, toRecord, toText } from "../../base/values";
 import type { EpsonTseProbe } from "../../platform/epson-tse";
-import { errorMessage, type JsonRecord, toNumberOrNull, toRecord, toText } from "../../platform/values";
-import { base64ToHex, base64ToUtf8 } from "../../storage/bytes";
 import { describeLeafCertificate } from "../certificate";
 import type { EpsonTseSnapshot } from "../types";
 import {

@@ -1,5 +1,5 @@
-import { toNumberOrNull, toText } from "../../platform/values";
-import { base64ToBytes, base64ToHex, utf8ToBase64 } from "../../storage/bytes";
+import { base64ToBytes, base64ToHex, utf8ToBase64 } from "../../base/bytes";
+import { toNumberOrNull, toText } from "../../base/values";
 import type { TseArchive } from "../archive-reader";
 import { readArchive } from "../archive-thread";
 import type { OpenTseTransaction, TseFinishResult, TseStartResult } from "../types";

@@ -1,5 +1,5 @@
-import { parseJson, toRecord, toText } from "../../platform/values";
-import { computeEpsonAuthHash } from "../../storage/bytes";
+import { computeEpsonAuthHash } from "../../base/bytes";
+import { parseJson, toRecord, toText } from "../../base/values";
 import { getSetting, setSetting, TSE_KEYS } from "../../storage/settings-store";
 import { EpsonTseError } from "./epson-requests";
 

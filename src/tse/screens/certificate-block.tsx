@@ -1,8 +1,8 @@
 import { use, useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
+import { ReadOnlyField } from "../../widgets/read-only-field";
 import { describeLeafCertificate, type LeafCertificateDescription } from "../certificate";
 
 export interface TseCertificateBlockProps {

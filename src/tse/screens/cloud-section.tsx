@@ -1,9 +1,9 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button } from "../../shell/widgets/kit";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button } from "../../widgets/kit";
+import { ReadOnlyField } from "../../widgets/read-only-field";
 import { maskSecret } from "../display-texts";
 import { TseCertificateBlock } from "./certificate-block";
 import { DisconnectButton } from "./disconnect-button";

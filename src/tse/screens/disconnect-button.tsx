@@ -1,7 +1,7 @@
 import { use, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { ConfirmDialog } from "../../shell/widgets/confirm-dialog";
-import { Button, useAppTheme } from "../../shell/widgets/kit";
+import { ConfirmDialog } from "../../widgets/confirm-dialog";
+import { Button, useAppTheme } from "../../widgets/kit";
 
 export interface DisconnectButtonProps {
   label: string;

@@ -1,6 +1,6 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
+import { ReadOnlyField } from "../../widgets/read-only-field";
 import { formatBytes } from "../display-texts";
 import type { TseStatus } from "../status";
 import { TseCertificateBlock } from "./certificate-block";

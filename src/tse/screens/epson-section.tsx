@@ -1,13 +1,13 @@
 import { use } from "react";
 import { StyleSheet } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { ChoiceButtons } from "../../shell/widgets/choice-buttons";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, Divider, Text, useAppTheme } from "../../shell/widgets/kit";
-import { ReadOnlyField } from "../../shell/widgets/read-only-field";
 import { isUsbTarget } from "../../storage/settings/printer";
 import { DEFAULT_EPSON_TSE_PORT, toTseHost } from "../../storage/settings/tse";
+import { ChoiceButtons } from "../../widgets/choice-buttons";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, Divider, Text, useAppTheme } from "../../widgets/kit";
+import { ReadOnlyField } from "../../widgets/read-only-field";
 import { maskSecret } from "../display-texts";
 import type { TseSectionProps } from "./cloud-section";
 import { DisconnectButton } from "./disconnect-button";

@@ -1,4 +1,4 @@
-import { type ErrorTextProps, ErrorText as PlainErrorText } from "../../shell/widgets/error-text";
+import { type ErrorTextProps, ErrorText as PlainErrorText } from "../../widgets/error-text";
 import { explainTseFailure } from "../failure-texts";
 
 /** Explains the codes of TSEs and printers. */

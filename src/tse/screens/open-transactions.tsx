@@ -1,8 +1,8 @@
 import { use, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { errorMessage, toText } from "../../base/values";
 import { LocaleContext } from "../../i18n/providers";
-import { errorMessage, toText } from "../../platform/values";
-import { Button, Text, useAppTheme } from "../../shell/widgets/kit";
+import { Button, Text, useAppTheme } from "../../widgets/kit";
 import { formatOpenTransaction } from "../display-texts";
 import { refreshTseStatus } from "../service";
 import { finalizeOpenTseTransactionWithZero } from "../signing-backfill";

@@ -1,7 +1,7 @@
 import { use } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
 import type { ReceiptRefusal } from "../status";
 import { ErrorText } from "./error-text";
 

@@ -1,11 +1,10 @@
 import { enqueueTseTarS3Backup } from "../../backup/service";
+import { errorMessage, toRecord } from "../../base/values";
 import { t } from "../../i18n";
 import { downloadBytesFile } from "../../i18n/custom-files";
 import { describeFailure } from "../../i18n/failure-text";
 import { getDeployment } from "../../platform/deployment";
 import { FILE_SAVE_CANCELLED } from "../../platform/settings-file";
-import { errorMessage, toRecord } from "../../platform/values";
-import { FormEditor, type FormState, isValidHost, isValidPort } from "../../shell/widgets/form-state";
 import { type EpsonPrinterConfig, getPrinterSettings, isUsbTarget } from "../../storage/settings/printer";
 import {
   getTsePrinterHost,
@@ -15,6 +14,7 @@ import {
   type TseSettings,
   toTseHost,
 } from "../../storage/settings/tse";
+import { FormEditor, type FormState, isValidHost, isValidPort } from "../../widgets/form-state";
 import type { TseArchive } from "../archive-reader";
 import { isValidTseBindPin, pairWithTseServer } from "../cloud/cloud-binding";
 import { formatBytes } from "../display-texts";

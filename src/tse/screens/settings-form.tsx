@@ -1,11 +1,11 @@
 import { use, useEffect, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { AppSnackbar } from "../../shell/widgets/app-snackbar";
-import { FormCard } from "../../shell/widgets/form-card";
-import { FormHeading } from "../../shell/widgets/form-heading";
-import { Button, SegmentedButtons } from "../../shell/widgets/kit";
-import { SettingsFormScroll } from "../../shell/widgets/settings-form-scroll";
-import { useStateHolder } from "../../shell/widgets/use-state-holder";
+import { AppSnackbar } from "../../widgets/app-snackbar";
+import { FormCard } from "../../widgets/form-card";
+import { FormHeading } from "../../widgets/form-heading";
+import { Button, SegmentedButtons } from "../../widgets/kit";
+import { SettingsFormScroll } from "../../widgets/settings-form-scroll";
+import { useStateHolder } from "../../widgets/use-state-holder";
 import { BoundCloudTse, CloudTseEntries } from "./cloud-section";
 import { TseCustomSignatureSection } from "./custom-signature-section";
 import { EpsonSection } from "./epson-section";

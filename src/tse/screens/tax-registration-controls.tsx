@@ -1,8 +1,8 @@
 import { use, useEffect, useRef } from "react";
 import { Linking, StyleSheet, type TextInputProps, type TextStyle, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppTextInput } from "../../shell/widgets/app-text-input";
-import { SegmentedButtons, Text, useAppTheme } from "../../shell/widgets/kit";
+import { AppTextInput } from "../../widgets/app-text-input";
+import { SegmentedButtons, Text, useAppTheme } from "../../widgets/kit";
 import { ErrorText } from "./error-text";
 import { MEIN_ELSTER_HOST } from "./registration/registration-sheet";
 import type { TseTaxRegistrationData } from "./registration/tax-registration-data";

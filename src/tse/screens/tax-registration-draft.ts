@@ -1,8 +1,8 @@
+import { StateHolder } from "../../base/state-holder";
+import { errorMessage } from "../../base/values";
 import { t } from "../../i18n";
 import { sharePng } from "../../platform/share-png";
-import { errorMessage } from "../../platform/values";
 import { printBitmap } from "../../printing/service";
-import { StateHolder } from "../../storage/state-holder";
 import type { TseStatus } from "../status";
 import { buildTseTaxRegistrationBitmap, type TseTaxRegistrationBitmap } from "./registration/registration-bitmap";
 import { buildTseTaxRegistrationText } from "./registration/registration-sheet";

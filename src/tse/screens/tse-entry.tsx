@@ -1,8 +1,8 @@
 import { use } from "react";
 import { StyleSheet, type TextInputProps, View } from "react-native";
 import { LocaleContext } from "../../i18n/providers";
-import { AppTextInput, isSettingsFieldDirty } from "../../shell/widgets/app-text-input";
-import { SecretInput } from "../../shell/widgets/secret-input";
+import { AppTextInput, isSettingsFieldDirty } from "../../widgets/app-text-input";
+import { SecretInput } from "../../widgets/secret-input";
 import type { TseEditorState, TseEntryName, TseSettingsEditor } from "./settings-editor";
 
 const TEXT: TextInputProps = { autoCapitalize: "none", autoCorrect: false };

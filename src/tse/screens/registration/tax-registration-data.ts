@@ -1,6 +1,6 @@
+import { toText } from "../../../base/values";
 import { APP_BUILD_ID, APP_VERSION } from "../../../platform/build-info";
 import { getDeployment } from "../../../platform/deployment";
-import { toText } from "../../../platform/values";
 import { initDatabase } from "../../../storage/database";
 import { type BaseInfoSettings, getBaseInfoSettings } from "../../../storage/settings/base-info";
 import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../../../storage/settings/printer";

@@ -1,6 +1,0 @@
-/** Everything that screens use of the component kit. No other module outside this folder imports the kit itself. */
-export { Divider, Surface, Text } from "react-native-paper";
-export * from "../../i18n/icons";
-export * from "../../i18n/kit-theme";
-export * from "./buttons";
-export * from "./dialog-actions";
