@@ -12,6 +12,7 @@ const env = { ...process.env, CHROMIUM: ensureChromium() };
 const CHECKS = [
   ["types", "typescript/bin/tsc", []],
   ["lint", "@biomejs/biome/bin/biome", ["check"]],
+  ["unused code", "knip/bin/knip.js", []],
   ["tests", "vitest/vitest.mjs", ["run", ...filters]],
 ];
 

@@ -40,7 +40,7 @@ export function formatAmzDate(date = new Date()): { amzDate: string; dateStamp: 
   return { amzDate, dateStamp: amzDate.slice(0, 8) };
 }
 
-export const isTarKey = (objectKey: string): boolean => /\.tar$/i.test(objectKey);
+const isTarKey = (objectKey: string): boolean => /\.tar$/i.test(objectKey);
 
 /** Bucket and region become a host name: anything else in them would send the shop's data to another server. */
 export function buildS3Host(bucket: string, region = ""): string {

@@ -23,7 +23,7 @@ export interface S3PutResult {
 }
 
 /** What S3 answers instead of taking an upload. */
-export class S3RefusalError extends Error {
+class S3RefusalError extends Error {
   override readonly name = "S3RefusalError";
 
   constructor(

@@ -10,7 +10,7 @@ const GOODS_WORKERS: readonly SyncWorker[] = [categoryWorker, productWorker];
  * Brings categories and products up to date. The server keeps its deletions apart from the goods, and what was removed
  * may have been put back under its old number: so goods are fetched after deletions, never beside them.
  */
-export class GoodsPass {
+class GoodsPass {
   private readonly runs = new SingleRun((isCurrent) => this.run(isCurrent));
   private readonly due = new Set<SyncWorker>();
 

@@ -8,7 +8,7 @@ export type VisibleItem = { readonly type: string; readonly id: string | number 
 const BACK_TILE_ID = "back";
 
 /** The tiles on the screen: their pictures are fetched before all others. */
-export class PictureViewport {
+class PictureViewport {
   private visible: ReadonlySet<string> = new Set();
   private readonly listeners = createListenerSet<void>();
 

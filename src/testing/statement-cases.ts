@@ -26,7 +26,7 @@ function echo(name: string, value: SqlValue, stored = value): StatementCase {
   return { name, statements: [["SELECT ? AS value", [value]]], expected: { rows: [{ value: stored }] } };
 }
 
-export const STATEMENT_CASES: StatementCase[] = [
+const STATEMENT_CASES: StatementCase[] = [
   echo("umlauts, other scripts and NUL", "ÄÖÜß € 漢字 👩‍🍳 \0 end"),
   echo("empty text", ""),
   echo("bytes", bytes),

@@ -24,7 +24,7 @@ interface ArmedHoldTileState extends BottomTileState {
 }
 
 /** For what can't be undone: held for a second it arms, then a tap within five seconds confirms. */
-export class ArmedHoldTileBase extends BottomTile<ArmedHoldTileProps, ArmedHoldTileState> {
+class ArmedHoldTileBase extends BottomTile<ArmedHoldTileProps, ArmedHoldTileState> {
   static readonly defaultProps = { disableRipple: true };
 
   override state: ArmedHoldTileState = { pressed: false, window: Dimensions.get("window"), phase: "idle" };

@@ -153,7 +153,7 @@ export interface BottomButtonProps extends BottomTileProps {
   rippleColor?: string;
 }
 
-export class BottomButtonTile extends BottomTile<BottomButtonProps> {
+class BottomButtonTile extends BottomTile<BottomButtonProps> {
   override resolveColors(): TileColors {
     const { props } = this;
     const [backgroundColor, contentColor, iconColor = contentColor, rippleColor = contentColor] = this.getToneColors();

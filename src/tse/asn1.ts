@@ -1,7 +1,7 @@
 import { bytesToUtf8 } from "../base/bytes";
 
-export const ASN1_OBJECT_IDENTIFIER = 0x06;
-export const ASN1_SEQUENCE = 0x30;
+const ASN1_OBJECT_IDENTIFIER = 0x06;
+const ASN1_SEQUENCE = 0x30;
 export const ASN1_UTC_TIME = 0x17;
 export const ASN1_GENERALIZED_TIME = 0x18;
 const EXPLICIT_VERSION = 0xa0;
@@ -44,7 +44,7 @@ export function readAsn1Element(bytes: Uint8Array, offset: number, limit = bytes
   return end > limit ? null : { tag, start, end, length };
 }
 
-export function* readAsn1Children(bytes: Uint8Array, start: number, end: number): Generator<Asn1Element> {
+function* readAsn1Children(bytes: Uint8Array, start: number, end: number): Generator<Asn1Element> {
   for (let offset = start; ; ) {
     const element = readAsn1Element(bytes, offset, end);
     if (!element) return;

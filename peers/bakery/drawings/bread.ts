@@ -13,7 +13,7 @@ const SEEDS: Record<Topping, { color: string; rx: number; ry: number; count: num
   salt: { color: "#ffffff", rx: 1.8, ry: 1.5, count: 16 },
 };
 
-export function seeds(topping: Topping, rx: number, ry: number): Svg {
+function seeds(topping: Topping, rx: number, ry: number): Svg {
   const { color, count, ...size } = SEEDS[topping];
   const opacity = topping === "flour" ? 0.5 : 0.95;
   return sprinkle(count, rx, ry, (x, y, index) =>

@@ -2,7 +2,7 @@ import { box, ellipse, line, path, place, type Svg, shade, shadow, sprinkle } fr
 
 export type Fruit = "cherry" | "strawberry" | "blueberry" | "plum" | "apple" | "raspberry" | "apricot" | "nut";
 
-export function fruit(kind: Fruit, x: number, y: number, scale = 1): Svg {
+function fruit(kind: Fruit, x: number, y: number, scale = 1): Svg {
   const shapes: Record<Fruit, Svg> = {
     cherry: ellipse(0, 0, 6, 6, "#b3122f") + ellipse(-2, -2, 1.8, 1.4, "#fff", { opacity: 0.7 }),
     strawberry:

@@ -14,7 +14,7 @@ export interface PrinterIdentity {
 }
 
 /** Undefined when the list names no receipt printer, or says nothing of it. */
-export function readDeviceList(list: unknown): PrinterIdentity | undefined {
+function readDeviceList(list: unknown): PrinterIdentity | undefined {
   const printer = (Array.isArray(list) ? list : []).find(
     (entry) => isRecord(entry) && (entry.deviceType === "type_printer" || entry.deviceId === "local_printer"),
   );
