@@ -8,16 +8,20 @@ import { cardTiming } from "./timing";
 import { hasNewerOnReader, type SumUpTransaction } from "./transaction-store";
 
 const stopping = new Map<string, AbortController>();
+/** By reader: what was sent last, until the service has answered it. */
+const terminating = new Map<string, Promise<boolean>>();
 
 /** Answers whether the service has passed it on. */
-async function terminate(readerId: string): Promise<boolean> {
-  try {
-    await terminateCheckout(readerId);
-    return true;
-  } catch (error) {
-    sumupWarn("[SumUp] Reader not stopped:", errorMessage(error));
-    return false;
-  }
+function terminate(readerId: string): Promise<boolean> {
+  const sent = terminateCheckout(readerId).then(
+    () => true,
+    (error) => {
+      sumupWarn("[SumUp] Reader not stopped:", errorMessage(error));
+      return false;
+    },
+  );
+  terminating.set(readerId, sent);
+  return sent;
 }
 
 /**
@@ -56,12 +60,14 @@ async function watchUntilIdle(attempt: SumUpTransaction, signal: AbortSignal): P
   if (isTold) noteStopped(attempt);
 }
 
-/** Before the reader gets its next payment, which must not be the one that is stopped. */
-export function endStopping(readerId: string): void {
+/** Before the reader gets its next payment, which a terminate that is still on its way would end. */
+export async function endStopping(readerId: string): Promise<void> {
   stopping.get(readerId)?.abort();
   stopping.delete(readerId);
+  await terminating.get(readerId);
+  terminating.delete(readerId);
 }
 
 export function endAllStopping(): void {
-  for (const readerId of [...stopping.keys()]) endStopping(readerId);
+  for (const readerId of [...stopping.keys()]) void endStopping(readerId);
 }

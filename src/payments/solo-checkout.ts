@@ -82,11 +82,11 @@ async function sendCheckout(
   for (;;) {
     const earlier = await settleBeforeCharge(receipt.id, signal);
     if (earlier) return earlier;
+    await endStopping(readerId);
     throwIfSuperseded(signal);
 
     onProgress?.(t("checkout.sendingToReader", "Sending to reader…"));
     const attempt = beginAttempt(receipt, { id: `sumup-${crypto.randomUUID()}`, readerId });
-    endStopping(readerId);
     let answer: JsonRecord | undefined;
     try {
       // Without the signal: a request that was given up may still reach the reader.
