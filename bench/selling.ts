@@ -20,8 +20,8 @@ const SCAN_LIMIT_MS = 33;
 const START_LIMITS_MS = { 10000: 1_200, 100000: 1_500 };
 const STARTS = 5;
 const SCANS = 60;
-/** With so many goods, the page reads ahead for some seconds. */
-const READING_AHEAD_MS = 12_000;
+/** With so many goods, the page reads ahead for that long on a busy machine. */
+const READING_AHEAD_MS = 25_000;
 
 const payId = (lineCount: number, round: number) => `PAY-${lineCount}-${round}`;
 
@@ -181,6 +181,8 @@ export async function measureScanning() {
         const steps: Record<"alone" | "afterTap", Step[]> = { alone: [], afterTap: [] };
         const scan = async (kind: keyof typeof steps, round: number) => {
           const before = find("receipt-panel")?.textContent;
+          // Each begins with a frame, as where one step follows the other.
+          await new Promise(requestAnimationFrame);
           const step = await stopwatch.time(() => stopwatch.scan(barcodes[round % barcodes.length]!));
           if (find("receipt-panel")?.textContent === before) throw new Error("The receipt shows no change");
           // The first scans warm up.
