@@ -1,3 +1,4 @@
+import { escapeHtml } from "../src/base/escape-html";
 import { germanCatalog } from "../src/i18n/catalogs";
 import { startPeer } from "./peer";
 
@@ -18,9 +19,6 @@ interface SectionAccess<Name extends Section> {
 
 /** What a section of the till's settings asks for. */
 export type DemoAccess = { [Name in Section]: SectionAccess<Name> }[Section];
-
-const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", '"': "&quot;" };
-const escapeHtml = (text: string) => text.replace(/[&<"]/g, (letter) => ENTITIES[letter]!);
 
 const STYLE = `
   :root { color-scheme: light dark; font: 16px/1.4 system-ui, sans-serif }

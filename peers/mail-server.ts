@@ -2,6 +2,7 @@ import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { type ParsedMail, simpleParser } from "mailparser";
 import { SMTPServer, type SMTPServerOptions } from "smtp-server";
+import { escapeHtml } from "../src/base/escape-html";
 import { createServerIdentity } from "./certificates";
 import { type Peer, startPeer } from "./peer";
 
@@ -50,8 +51,6 @@ export interface MailServerPeer {
 const NO_FAULTS: MailFaults = { refusesLogin: false, refusedReceiver: "", maxBytes: 20_000_000 };
 
 const refuse = (responseCode: number, message: string) => Object.assign(new Error(message), { responseCode });
-
-const escapeHtml = (text = "") => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
 
 /** A provider's server that delivers to nobody and keeps what it gets. */
 export async function startMailServer(options: MailServerOptions = {}): Promise<MailServerPeer> {
@@ -130,9 +129,9 @@ function showMails(mails: readonly ReceivedMail[], path: string) {
   const attachment = mails[mail ?? -1]?.attachments[file ?? -1];
   if (attachment) return { headers: { "Content-Type": attachment.contentType }, body: attachment.content };
   if (path !== VIEW_PATH) return { status: 404 };
-  const articles = mails.map(({ subject, receivers, text, attachments }, index) => {
+  const articles = mails.map(({ subject = "", receivers, text = "", attachments }, index) => {
     const files = attachments.map(
-      ({ filename, size }, at) =>
+      ({ filename = "", size }, at) =>
         `<li><a href="${VIEW_PATH}${index}/${at}">${escapeHtml(filename)}</a> ${size} Bytes</li>`,
     );
     return `<h2>${escapeHtml(subject)}</h2><p>An ${escapeHtml(receivers.join(", "))}</p><ul>${files.join("")}</ul><pre>${escapeHtml(text)}</pre>`;

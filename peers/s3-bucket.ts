@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { AwsV4Signer } from "aws4fetch";
+import { escapeHtml } from "../src/base/escape-html";
 import { createServerIdentity } from "./certificates";
 import { type Peer, type PeerAnswer, type ReceivedRequest, startPeer } from "./peer";
 import { type BucketObject, openObjectStore, VIEW_PATH } from "./s3/object-store";
@@ -49,11 +50,9 @@ export interface S3BucketPeer extends Peer {
   setMishaps(next: () => S3Mishap): void;
 }
 
-const escapeXml = (text: string) => text.replaceAll("&", "&amp;").replaceAll("'", "&#39;").replaceAll("<", "&lt;");
-
 function refuse(code: string, message: string, details: Record<string, string> = {}): PeerAnswer {
   const elements = Object.entries({ Code: code, Message: message, ...details, RequestId: "4442587FB7D0A2F9" });
-  const inner = elements.map(([name, value]) => `<${name}>${escapeXml(value)}</${name}>`).join("");
+  const inner = elements.map(([name, value]) => `<${name}>${escapeHtml(value)}</${name}>`).join("");
   return {
     status: STATUS_BY_CODE[code] ?? 403,
     headers: { "Content-Type": "application/xml" },

@@ -1,3 +1,4 @@
+import { escapeHtml } from "../../base/escape-html";
 import { getLocale } from "../../i18n";
 import type { Receipt, ReconciliationReport } from "../../sales/types";
 import { readLocalTime } from "./clock";
@@ -47,9 +48,6 @@ const INTRO_STYLE =
   "font-family:-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;font-size:14px;margin:0 0 14px;";
 const TEXT_STYLE =
   "font-family:ui-monospace,SFMono-Regular,Menlo,Monaco,Consolas,'Liberation Mono','Courier New',monospace;font-size:13px;line-height:1.35;white-space:pre;margin:0;";
-const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
-
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 
 export function buildReconciliationEmailHtml({ intro = "", monospaceText = "" }): string {
   const paragraph = intro && `<p style="${INTRO_STYLE}">${escapeHtml(intro)}</p>`;
