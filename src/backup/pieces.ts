@@ -1,6 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { createNoRoomError, measureFreeBytes, ROOM_TO_SELL_BYTES } from "../platform/disk-room";
+import { assertRoomFor, measureFreeBytes } from "../platform/disk-room";
 import type { StoredBody } from "../platform/stored-upload";
 import { DB_NAME, initDatabase } from "../storage/database";
 
@@ -39,8 +39,7 @@ async function requireRoomFor(bytes: number): Promise<void> {
       "SELECT freelist_count * page_size AS unused FROM pragma_freelist_count, pragma_page_size",
     ),
   ]);
-  const growth = Math.max(0, bytes - Number(rows.item(0)?.unused));
-  if (freeBytes < growth + ROOM_TO_SELL_BYTES) throw createNoRoomError(freeBytes);
+  assertRoomFor(Math.max(0, bytes - Number(rows.item(0)?.unused)), freeBytes);
 }
 
 async function writePieces(objectKey: string, content: Uint8Array, signal: AbortSignal): Promise<string> {

@@ -11,6 +11,11 @@ export async function measureFreeBytes(): Promise<number> {
   return quota - usage;
 }
 
+/** For the growth that a write brings. */
+export function assertRoomFor(bytes: number, freeBytes: number): void {
+  if (freeBytes < bytes + ROOM_TO_SELL_BYTES) throw createNoRoomError(freeBytes);
+}
+
 /** The code is the file system's own, by which people are told to free some space. */
 export function createNoRoomError(freeBytes: number): Error {
   const megabytes = Math.floor(freeBytes / 1e6);
