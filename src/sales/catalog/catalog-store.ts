@@ -32,7 +32,7 @@ export function toCategoryWrite(rows: readonly SyncCategoryRow[]): CatalogWrite 
 
 export function toProductWrite(rows: readonly SyncProductRow[]): CatalogWrite {
   const products = rows
-    .filter(isSellable)
+    .filter(hasReadableAmounts)
     .map(toProductRecord)
     .filter(({ id }) => id !== "");
   const withoutPicture = products.filter(({ imghash }) => imghash === "").map(({ id }) => id);
@@ -42,8 +42,8 @@ export function toProductWrite(rows: readonly SyncProductRow[]): CatalogWrite {
   return { commands, changed: new Map(products.map((product) => [product.id, product])) };
 }
 
-/** One that isn't keeps what the till knows of it, and the others come. */
-function isSellable(row: SyncProductRow): boolean {
+/** A product without them stays as the till knows it, and the others come. */
+function hasReadableAmounts(row: SyncProductRow): boolean {
   const amount = findUnreadableAmount(row);
   if (amount)
     console.warn(`[Catalog] product ${row._id ?? row.id} (${row.name}) not taken over: ${amount} is no number`);
