@@ -1,4 +1,3 @@
-import { countUnsyncedPaidReceipts } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { type ClearResult, type SyncStartOptions, syncEngine } from "./engine";
 import { initWorker } from "./init-worker";
@@ -49,9 +48,6 @@ export function runSyncCycle(): Promise<PassResult> {
 export function requestOrderSync(): Promise<PassResult> {
   return orderWorker.requestRun();
 }
-
-/** Receipts that a server has yet to accept. */
-export const countUnsentReceipts = countUnsyncedPaidReceipts;
 
 export function clearCatalog(): Promise<ClearResult> {
   return syncEngine.clearCatalog();

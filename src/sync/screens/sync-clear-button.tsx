@@ -1,8 +1,9 @@
 import { use, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
+import { countUnsyncedPaidReceipts } from "../../sales/receipt-queries";
 import { ConfirmDialog } from "../../widgets/confirm-dialog";
 import { Button, useAppTheme } from "../../widgets/kit";
-import { clearCatalog, countUnsentReceipts, getServerName } from "../service";
+import { clearCatalog, getServerName } from "../service";
 
 /** Empties the catalog and forgets the shop. Receipts that wait stay, so people are told who will get them. */
 export function SyncClearButton({ disabled }: { disabled: boolean }) {
@@ -15,7 +16,7 @@ export function SyncClearButton({ disabled }: { disabled: boolean }) {
     clearCatalog().catch(() => {});
   };
   const ask = () => {
-    const count = countUnsentReceipts();
+    const count = countUnsyncedPaidReceipts();
     if (count > 0) setUnsentCount(count);
     else clear();
   };
