@@ -8,7 +8,7 @@ const LONGEST_RECONNECT_MS = 5 * 60_000;
 /** A connection that lived so long was not ended by another client with the same id. */
 const STABLE_AFTER_MS = 60_000;
 const THROWN_OFF_AFTER = 3;
-/** They only wake whoever asks for a payment by itself, so those beyond can go; anybody may cause them from outside. */
+/** The till asks for its payments by itself as well, so those beyond can go; anybody may cause them from outside. */
 const MAX_MESSAGES_PER_SECOND = 20;
 
 export function createIotMqttModule({ reconnectMs = RECONNECT_MS } = {}): IotMqttModule {
