@@ -214,10 +214,9 @@ async function signInTransaction(
   // A signature whose answer finds no page can't be fetched later.
   const finish = await forThisDatabase(keepWindowDuring(request));
   forgetRefusal(id);
+  const save = () => saveReceiptTseFinish(id, finish, context);
   const storeLate = () => {
-    const save = () => saveReceiptTseFinish(id, finish, context);
-    const { status } = getReceipt(id) ?? receipt;
-    if (isCompleted({ status })) withLateBackup(id, save);
+    if (isCompleted(getReceipt(id) ?? receipt)) withLateBackup(id, save);
     else save();
     notifyReceiptTseDataChange({ finishedIds: [id] });
   };
@@ -227,7 +226,7 @@ async function signInTransaction(
     return;
   }
   try {
-    withLateBackup(id, () => saveReceiptTseFinish(id, finish, context));
+    withLateBackup(id, save);
   } catch (error) {
     keep(error);
     throw error;
