@@ -2,6 +2,7 @@ import { parseJson } from "../../base/values";
 import { t } from "../../i18n";
 import { buildLanguageExport, buildThemeExport, parseLanguageExport, parseThemeExport } from "../../i18n/custom-files";
 import { isValidMerchantCode, isValidSumUpApiKey } from "../../payments/credential-checks";
+import { isCurrencyCode } from "../../storage/settings/base-info";
 import { isBlank } from "../../storage/settings/values";
 import {
   BASE_INFO_KEYS,
@@ -23,7 +24,7 @@ const PORT: Check = [isValidPort, "email.portError"];
 
 /** Those of the forms where a user would type the same; a blank value clears the setting. */
 const CHECKS: Readonly<Record<string, Check>> = {
-  [BASE_INFO_KEYS.currency]: [(value) => /^[A-Z]{3}$/.test(value), "baseInfo.currencyError"],
+  [BASE_INFO_KEYS.currency]: [isCurrencyCode, "baseInfo.currencyError"],
   // Numbers beyond can't be counted on, one by one.
   [BASE_INFO_KEYS.receiptNextNumber]: [(value) => /^\d{1,15}$/.test(value), "importExport.qrCounterError"],
   [EMAIL_KEYS.smtpHost]: HOST,

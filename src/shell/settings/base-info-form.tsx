@@ -3,7 +3,12 @@ import { StyleSheet, type TextInputProps, type TextStyle } from "react-native";
 import { errorMessage } from "../../base/values";
 import { LocaleContext } from "../../i18n/providers";
 import { parseReceiptNumberLength, peekNextReceiptId } from "../../sales/receipt-id";
-import { DEFAULT_RECEIPT_PREFIX, getBaseInfoSettings, saveBaseInfoSettings } from "../../storage/settings/base-info";
+import {
+  DEFAULT_RECEIPT_PREFIX,
+  getBaseInfoSettings,
+  isCurrencyCode,
+  saveBaseInfoSettings,
+} from "../../storage/settings/base-info";
 import { AppTextInput, isSettingsFieldDirty } from "../../widgets/app-text-input";
 import { ErrorText } from "../../widgets/error-text";
 import { FormHeading } from "../../widgets/form-heading";
@@ -69,7 +74,7 @@ export function BaseInfoSettingsForm() {
 
   const save = () => {
     const stored = toStoredFields(fields);
-    if (!/^([A-Z]{3})?$/.test(stored.currency)) {
+    if (stored.currency && !isCurrencyCode(stored.currency)) {
       setError(t("baseInfo.currencyError"));
       return;
     }

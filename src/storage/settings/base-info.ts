@@ -25,6 +25,8 @@ export interface BaseInfoSettings {
   receiptNextNumber: string;
 }
 
+export const isCurrencyCode = (text: string): boolean => /^[A-Z]{3}$/.test(text);
+
 export function normalizeLanguage(code: string | null | undefined): Language {
   const wanted = (code ?? "").trim().toLowerCase();
   return ([...LOCALES, CUSTOM_LANGUAGE].find((known) => known === wanted) as Language | undefined) ?? DEFAULT_LANGUAGE;
