@@ -1,7 +1,6 @@
 import { type ReactNode, use, useSyncExternalStore } from "react";
 import { StyleSheet, View } from "react-native";
-import { formatMoney } from "../i18n";
-import { CurrencyContext } from "../i18n/currency-context";
+import { CurrencyContext, useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
 import { formatCardLabel, formatEntryMode } from "../payments/card-details";
 import type { SumUpTransaction } from "../payments/service";
@@ -118,8 +117,8 @@ function Heading({ receipt, payment }: { receipt: ReceiptReturnMeta; payment: Su
 
 function Payment({ receipt, payment }: { receipt: Receipt; payment: SumUpTransaction | null }) {
   const { t } = use(LocaleContext);
-  const { cashGiven, cashChange, currency } = receipt;
-  const money = (amount: number) => formatMoney(amount, { currency });
+  const money = useFormatMoney();
+  const { cashGiven, cashChange } = receipt;
   if (readPaymentMethod(receipt.paymentMethod) === "cash") {
     if (cashGiven === null && cashChange === null) return null;
     return (
