@@ -156,6 +156,15 @@ test("who double-clicks presses nothing that the first click has brought there",
   await cashier.tapGoods(ROLL);
   await cashier.get(`catalog-tile-product-${ROLL.id}`).dblclick();
   await expect.poll(() => lineOf(ROLL.name).textContent()).toContain("3 ×");
+
+  await cashier.press("receipt-action-cash");
+  const selecting = cashier.page.evaluate(
+    () => new Promise((resolve) => document.addEventListener("selectstart", resolve, { once: true })),
+  );
+  const isSelecting = selecting.then(() => true);
+  await cashier.get("dialog-cash-checkout-complete").dblclick();
+  await cashier.get("panel-receipt-detail").waitFor();
+  expect(await Promise.race([isSelecting, cashier.page.evaluate(() => false)])).toBe(false);
 });
 
 test("a free line whose price was typed into its name can't be sold for nothing", async () => {

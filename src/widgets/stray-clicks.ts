@@ -25,8 +25,16 @@ export function dropStrayClicks(): () => void {
     }
     last = { control: controlOf(event.target), x: event.clientX, y: event.clientY, atMs: event.timeStamp };
   };
+  // Its press would select the texts around, up to the whole page.
+  const onPress = (event: MouseEvent) => {
+    if (event.detail > 1 && last && isStray(event, last)) event.preventDefault();
+  };
   window.addEventListener("click", onClick, { capture: true });
-  return () => window.removeEventListener("click", onClick, { capture: true });
+  window.addEventListener("mousedown", onPress, { capture: true });
+  return () => {
+    window.removeEventListener("click", onClick, { capture: true });
+    window.removeEventListener("mousedown", onPress, { capture: true });
+  };
 }
 
 function isStray({ clientX, clientY, timeStamp, target }: MouseEvent, last: Click): boolean {
