@@ -130,6 +130,7 @@ function Controls({ status: { configured, enabled } }: { status: SyncState }) {
       <SyncClearButton disabled={!configured} />
       <Button
         mode="outlined"
+        compact
         disabled={!configured || !enabled}
         onPress={() => void runSyncCycle().catch(() => {})}
         testID="sync-status-now"
