@@ -165,7 +165,7 @@ test("without an affiliate key, settings and status say that nobody can pay by c
   shop = await startShop({ cards, deployment: { sumUpAffiliateKey: "" } });
   cashier = new Cashier(shop.till.page);
   const { page } = cashier;
-  const warning = page.getByText("fehlt dieser Installation der Affiliate-Schlüssel");
+  const warning = page.getByText("Dieser Kasse fehlt der Affiliate-Schlüssel");
   await cashier.press("pos-payment-terminal");
   await warning.waitFor();
   await screenshot(page, "cards-no-affiliate-status");
@@ -196,7 +196,7 @@ test("a charge that turns up after the customer has paid in cash is told until s
     file.close();
   });
   cashier = new Cashier(page);
-  const warning = page.getByText("aber keinem Beleg zugeordnet");
+  const warning = page.getByText("zu viel abgebucht");
   await warning.waitFor();
   await screenshot(page, "cards-surplus-message");
   await cashier.press("pos-payment-terminal");

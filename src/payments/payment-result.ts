@@ -142,7 +142,7 @@ function bookCharge(attempt: SumUpTransaction, data: SumUpTransactionData, isInB
   if (isInBackground || left.isOver) {
     throw new CardPaymentError(
       "paymentTerminal.surplus",
-      "Receipt {{receiptId}}: {{amount}} were charged to a card, but pay no receipt. Refund them in SumUp.",
+      "Receipt {{receiptId}}: {{amount}} too much were charged to a card. Refund them in SumUp.",
       { receiptId, amount },
     );
   }

@@ -67,13 +67,17 @@ export function PaymentTerminalAction({ paymentActive = false }: { paymentActive
           ctx={ctx}
           // Only readers that the card service drives send messages over the internet.
           vertical={vertical || status.cardVariant === "lite"}
-          header={<Header status={status} />}
+          header={
+            <>
+              <SurplusCharges charges={status.surplusCharges} />
+              <Header status={status} />
+            </>
+          }
           left={<Reader status={status} now={now} />}
           right={status.cardVariant !== "lite" && <Messages iot={status.iot} now={now} />}
           footer={
             <>
               <ErrorText variant="bodySmall" text={problem || ""} />
-              <SurplusCharges charges={status.surplusCharges} />
               <StatusButtons>
                 <Button
                   mode="outlined"

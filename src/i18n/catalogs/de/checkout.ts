@@ -39,7 +39,8 @@ export const checkout = {
   paymentRefunded: "Die Zahlung wurde erstattet",
   readerOffline: "Das Terminal ist offline. Ist es eingeschaltet und im Netz?",
   serviceUnreachable: "SumUp ist nicht erreichbar ({{message}})",
-  affiliateRequired: "Für Kartenzahlungen fehlt dieser Installation der Affiliate-Schlüssel von SumUp",
+  affiliateRequired:
+    "Kartenzahlungen sind nicht möglich: Dieser Kasse fehlt der Affiliate-Schlüssel von SumUp. Bitte an die Person wenden, die die Kasse eingerichtet hat.",
   amountDiffers:
     "Mit Karte sind schon {{paid}} bezahlt, der Beleg lautet aber auf {{total}}. Den Beleg anpassen oder die Zahlung in SumUp erstatten.",
   lookIntoSumUp:

@@ -23,8 +23,7 @@ export const paymentTerminal = {
     error: "Fehler",
   },
   surplusTitle: "Zu erstatten",
-  surplus:
-    "Beleg {{receiptId}}: {{amount}} wurden von einer Karte abgebucht, aber keinem Beleg zugeordnet. Bitte in SumUp erstatten.",
+  surplus: "Beleg {{receiptId}}: Von einer Karte wurden {{amount}} zu viel abgebucht. Bitte in SumUp erstatten.",
   surplusDone: "Erledigt",
   surplusDoneFor: "Erstattung für Beleg {{receiptId}} erledigt",
   close: "Schließen",

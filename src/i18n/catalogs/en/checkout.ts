@@ -37,7 +37,8 @@ export const checkout = {
   paymentRefunded: "The payment was refunded",
   readerOffline: "Reader is offline. Is it switched on and connected?",
   serviceUnreachable: "SumUp cannot be reached ({{message}})",
-  affiliateRequired: "This installation has no affiliate key for SumUp, which card payments need",
+  affiliateRequired:
+    "Card payments are not possible: this till has no affiliate key for SumUp. Please ask whoever set up the till.",
   amountDiffers:
     "{{paid}} have already been paid by card, but the receipt is for {{total}}. Change the receipt, or refund the payment in SumUp.",
   lookIntoSumUp:

@@ -23,7 +23,7 @@ export const paymentTerminal = {
     error: "Error",
   },
   surplusTitle: "To be refunded",
-  surplus: "Receipt {{receiptId}}: {{amount}} were charged to a card, but pay no receipt. Refund them in SumUp.",
+  surplus: "Receipt {{receiptId}}: {{amount}} too much were charged to a card. Refund them in SumUp.",
   surplusDone: "Done",
   surplusDoneFor: "Refund for receipt {{receiptId}} done",
   close: "Close",
