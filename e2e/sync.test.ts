@@ -121,7 +121,7 @@ test("before another company gets the till's unsent receipts, somebody has agree
   await status.getByRole("alert").getByText("0ther").waitFor();
   await cashier.press("sync-status-clear");
   const question = page.getByTestId("dialog-sync-clear");
-  await question.getByText("noch kein Server hat: 1").waitFor();
+  await question.getByText("Noch nicht übertragene Belege: 1").waitFor();
   await question.getByText("Seifenhaus Blum KG").waitFor();
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await screenshot(page, "sync-clear");

@@ -37,8 +37,8 @@ export const syncStatus = {
   lastHeartbeat: "Letzter Heartbeat: {{time}}",
   clear: "Leeren",
   unsent: {
-    title: "Noch nicht übertragene Belege",
-    count: "Belege, die noch kein Server hat: {{count}}",
+    title: "Artikelkatalog leeren?",
+    count: "Noch nicht übertragene Belege: {{count}}",
     toServer:
       "Sie bleiben auf der Kasse und gehen nach dem Leeren an den jetzt verbundenen Server: {{server}}. Gehört er zu einer anderen Firma, landen die Belege in deren Büchern.",
     toNextServer:

@@ -37,8 +37,8 @@ export const syncStatus = {
   lastHeartbeat: "Last heartbeat: {{time}}",
   clear: "Clear",
   unsent: {
-    title: "Receipts not uploaded yet",
-    count: "Receipts that no server has yet: {{count}}",
+    title: "Clear the catalog?",
+    count: "Receipts not uploaded yet: {{count}}",
     toServer:
       "They stay on this till and go to the server connected now: {{server}}. If it belongs to another company, they end up in that company's books.",
     toNextServer:
