@@ -48,7 +48,7 @@ export async function checkoutReceiptSolo(receipt: Receipt, options: CardCheckou
     // By it alone, a payment whose answer was lost is found again.
     throw new CardPaymentError(
       "checkout.affiliateRequired",
-      "Card payments are not possible: this till has no affiliate key for SumUp. Please ask whoever set up the till.",
+      "Card payments are not possible: this till has no affiliate key for SumUp. Whoever set up the till can add it.",
     );
   }
   return inReceiptTurn(receipt.id, options.signal, async (signal) => {

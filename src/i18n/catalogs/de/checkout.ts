@@ -40,7 +40,7 @@ export const checkout = {
   readerOffline: "Das Terminal ist offline. Ist es eingeschaltet und im Netz?",
   serviceUnreachable: "SumUp ist nicht erreichbar ({{message}})",
   affiliateRequired:
-    "Kartenzahlungen sind nicht möglich: Dieser Kasse fehlt der Affiliate-Schlüssel von SumUp. Bitte an die Person wenden, die die Kasse eingerichtet hat.",
+    "Kartenzahlungen sind nicht möglich: Dieser Kasse fehlt der Affiliate-Schlüssel von SumUp. Wer die Kasse eingerichtet hat, kann ihn ergänzen.",
   amountDiffers:
     "Mit Karte sind schon {{paid}} bezahlt, der Beleg lautet aber auf {{total}}. Den Beleg anpassen oder die Zahlung in SumUp erstatten.",
   lookIntoSumUp:

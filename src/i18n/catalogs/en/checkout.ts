@@ -38,7 +38,7 @@ export const checkout = {
   readerOffline: "Reader is offline. Is it switched on and connected?",
   serviceUnreachable: "SumUp cannot be reached ({{message}})",
   affiliateRequired:
-    "Card payments are not possible: this till has no affiliate key for SumUp. Please ask whoever set up the till.",
+    "Card payments are not possible: this till has no affiliate key for SumUp. Whoever set up the till can add it.",
   amountDiffers:
     "{{paid}} have already been paid by card, but the receipt is for {{total}}. Change the receipt, or refund the payment in SumUp.",
   lookIntoSumUp:
