@@ -4,7 +4,7 @@ export const customer = {
   changeTitle: "Kunde ändern",
   assignPrompt: "Kundennummer eingeben oder suchen",
   assign: "Kunde zuordnen",
-  assignTyped: "Nummer „{{number}}“ zuordnen",
+  assignTyped: "Nummer „{{number}}“ zuweisen",
   deliverOnInvoice: "Ausliefern auf Rechnung",
   tapToDeliver: "Tippen zum Ausliefern",
   drop: "Entfernen",
