@@ -1,9 +1,10 @@
 import { registerSalesServices } from "../sales/services";
 import type { Receipt } from "../sales/types";
+import { holdDatabaseWhile } from "../storage/database-replaced";
 import { isSumUpLiteVariant } from "../storage/settings/sumup";
 import type { CardCheckoutOptions } from "./attempt";
 import { type SumUpRefreshResult, sumUpEngine } from "./engine";
-import { startSettlingLeftPayments, stopSettlingLeftPayments } from "./left-payments";
+import { findFreshPayment, startSettlingLeftPayments, stopSettlingLeftPayments } from "./left-payments";
 import { checkoutReceiptLite } from "./lite/checkout";
 import type { CardPaymentResult } from "./payment-result";
 import { forgetEvidence } from "./payment-verdict";
@@ -49,3 +50,5 @@ export async function stopSumUpService(): Promise<void> {
 }
 
 registerSalesServices({ checkoutReceipt, recheckPendingReceipt });
+// The customer may be typing his PIN after the receipt has left the screen: his charge would be in no database.
+holdDatabaseWhile(() => findFreshPayment() !== undefined);

@@ -4,6 +4,7 @@ import { completeCashReceipt, unparkReceipt } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, resetTill } from "../sales/testing";
+import { DATABASE_HELD, exchangeDatabase } from "../storage/database-replaced";
 import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
 import type { LeftPaymentSettled } from "./left-payments";
 import { deleteReader } from "./readers";
@@ -90,6 +91,16 @@ test("after the service's message, silence frees the receipt only after ten minu
   await expect(payment).rejects.toMatchObject({ key: "checkout.lookIntoSumUp" });
   expect(performance.now() - startedAt).toBeGreaterThan(600);
   expect(statusOf(id)).toBe("open");
+});
+
+test("the database isn't exchanged while nobody has heard yet whether the card was charged", async () => {
+  await open();
+  const id = await payUnheard(0);
+  await expect(exchangeDatabase(() => {})).rejects.toMatchObject({ code: DATABASE_HELD });
+  startSumUpService();
+  await untilSettled();
+  expect(statusOf(id)).toBe("paid");
+  await exchangeDatabase(() => {});
 });
 
 describe("a customer who doesn't pay doesn't block the reader", () => {

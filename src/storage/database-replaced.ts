@@ -34,6 +34,23 @@ export function holdDatabase(): () => void {
   return () => void holds.delete(hold);
 }
 
+const needs = new Set<() => boolean>();
+
+/** For work that goes on without anybody who waits for it: whoever knows of some answers when he is asked. */
+export function holdDatabaseWhile(isNeeded: () => boolean): void {
+  needs.add(isNeeded);
+}
+
+function isHeld(): boolean {
+  if (holds.size > 0) return true;
+  try {
+    return [...needs].some((isNeeded) => isNeeded());
+  } catch {
+    // A database that can't be read is the very one to be exchanged.
+    return false;
+  }
+}
+
 /** What is written now may be gone in a moment. */
 export const isDatabaseBeingExchanged = (): boolean => isExchanging;
 
@@ -44,7 +61,7 @@ export const isDatabaseBeingExchanged = (): boolean => isExchanging;
  */
 export function exchangeDatabase<Result>(exchange: () => Result | Promise<Result>): Promise<Result> {
   return runExclusively("database exchange", async () => {
-    if (holds.size > 0) throw Object.assign(new Error("The database is in use"), { code: DATABASE_HELD });
+    if (isHeld()) throw Object.assign(new Error("The database is in use"), { code: DATABASE_HELD });
     isExchanging = true;
     try {
       await stopServices();
