@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { IotMqttModule } from "../platform/iot-mqtt";
 import { getPlatform, installPlatform } from "../platform/platform";
 import { resetTill } from "../sales/testing";
+import { getDatabase } from "../storage/database";
 import { getSumUpReaderId, getSumUpSettings, saveSumUpSettings, setSumUpReaderId } from "../storage/settings/sumup";
 import { type CardShop, openCardShop } from "../testing/card-shop";
 import { registerCheckoutPollWake } from "./checkout-wake";
@@ -98,6 +99,11 @@ describe("the card service's messages", () => {
     expect(woken).not.toHaveBeenCalled();
     send({ event_type, payload: { client_transaction_id: "tx-1" } });
     expect(woken).toHaveBeenCalledOnce();
+    vi.spyOn(getDatabase(), "execute").mockImplementationOnce(() => {
+      throw new Error("disk is full");
+    });
+    send({ event_type, payload: { client_transaction_id: "tx-1", status: "successful" } });
+    expect(woken).toHaveBeenCalledTimes(2);
     stop();
   });
 

@@ -40,7 +40,9 @@ let roundStartMs = Number.NEGATIVE_INFINITY;
 export function startSettlingLeftPayments(): void {
   stopSettlingLeftPayments();
   publishSurplusCharges();
-  timer = setInterval(() => void settleLeftPayments(), cardTiming.pollMs);
+  timer = setInterval(() => {
+    settleLeftPayments().catch((error) => sumupLog("[SumUp] Left payments not settled yet:", errorMessage(error)));
+  }, cardTiming.pollMs);
 }
 
 export function stopSettlingLeftPayments(): void {
@@ -92,11 +94,11 @@ export function settleLeft(receiptId: string): Promise<void> {
 }
 
 /** Silence was wrong at times: what it alone called unpaid is asked about for a day. */
-function lookAfter(attempt: SumUpTransaction): Promise<void> {
+async function lookAfter(attempt: SumUpTransaction): Promise<void> {
   const { id, receiptId, stage, raw } = attempt;
   if (stage === "silent" && Date.now() - Date.parse(raw?.till?.watchedSince ?? "") > cardTiming.watchMs) {
     updateSumUpTransaction(id, { raw: { ...raw, till: undefined } });
-    return Promise.resolve();
+    return;
   }
   return inBackground(receiptId, async (signal) => {
     const present = getSumUpTransaction(id);

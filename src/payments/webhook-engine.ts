@@ -131,7 +131,12 @@ export class IotMqttEngine {
       sumupWarn("[SumUp MQTT] Webhook missing client_transaction_id");
       return;
     }
-    takeMessage(id, toText(status).toLowerCase() === "successful");
+    try {
+      takeMessage(id, toText(status).toLowerCase() === "successful");
+    } catch (error) {
+      // On a full disk, say. Whoever waits for the payment asks at once all the same.
+      sumupWarn("[SumUp MQTT] Message not noted:", errorMessage(error));
+    }
     wakeCheckoutPoll(id);
   }
 }
