@@ -1,6 +1,6 @@
 import { use, useState } from "react";
 import { LocaleContext } from "../../i18n/providers";
-import { countUnsyncedPaidReceipts } from "../../sales/receipt-queries";
+import { countUnsyncedPaidReceipts, listPendingReceiptIds } from "../../sales/receipt-queries";
 import { ConfirmDialog } from "../../widgets/confirm-dialog";
 import { Button, useAppTheme } from "../../widgets/kit";
 import { clearCatalog, getServerName } from "../service";
@@ -16,7 +16,8 @@ export function SyncClearButton({ disabled }: { disabled: boolean }) {
     clearCatalog().catch(() => {});
   };
   const ask = () => {
-    const count = countUnsyncedPaidReceipts();
+    // A customer whose card payment is still open may have paid just now.
+    const count = countUnsyncedPaidReceipts() + listPendingReceiptIds().length;
     if (count > 0) setUnsentCount(count);
     else clear();
   };
