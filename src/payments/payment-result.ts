@@ -118,7 +118,7 @@ export async function applyPaid(
  * somebody's to give back.
  */
 function bookCharge(attempt: SumUpTransaction, data: SumUpTransactionData, isInBackground: boolean): void {
-  const { id, receiptId, amountMinor, stage } = attempt;
+  const { id, receiptId, amountMinor, currency, stage } = attempt;
   if (isInBackground && isReceiptInCheckout(receiptId)) throw new CheckoutSupersededError("The receipt is being paid");
   const chargedCents = data.amount === undefined ? amountMinor : toCents(data.amount);
   const left = runInTransaction(() => {
@@ -138,7 +138,7 @@ function bookCharge(attempt: SumUpTransaction, data: SumUpTransactionData, isInB
   });
   if (!left) return;
   publishSurplusCharges();
-  const amount = formatMoney(fromCents(chargedCents));
+  const amount = formatMoney(fromCents(chargedCents), { currency });
   if (isInBackground || left.isOver) {
     throw new CardPaymentError(
       "paymentTerminal.surplus",
@@ -149,6 +149,6 @@ function bookCharge(attempt: SumUpTransaction, data: SumUpTransactionData, isInB
   throw new CardPaymentError(
     "checkout.amountDiffers",
     "{{paid}} have already been paid by card, but the receipt is for {{total}}. Change the receipt, or refund the payment in SumUp.",
-    { paid: amount, total: formatMoney(fromCents(left.totalCents)) },
+    { paid: amount, total: formatMoney(fromCents(left.totalCents), { currency }) },
   );
 }
