@@ -91,9 +91,11 @@ test("each silence ends: before the greeting after 10 s, between heartbeats afte
 
 test("before a connection grows too old the next one takes over, and no event is lost or told twice", async () => {
   const events = vi.fn();
+  const states = vi.fn();
   const connected = vi.fn();
   const gaps = vi.fn();
   client.setSyncQueueHandler(events);
+  client.setCustomerDisplayHandler(states);
   client.setConnectedHandler(connected);
   client.setGapHandler(gaps);
   client.start();
@@ -105,13 +107,19 @@ test("before a connection grows too old the next one takes over, and no event is
   await pass(195_000);
   clearInterval(beat);
   expect(openedAt()).toEqual([0, 195]);
-  for (const stream of streams) stream.send("syncqueue", { changed: ["product"] });
+  for (const stream of streams) {
+    stream.send("syncqueue", { changed: ["product"] });
+    stream.send("customer_display", { seq: 1 });
+  }
   expect(events).toHaveBeenCalledTimes(1);
   streams[1]!.send("syncqueue", { changed: ["order"] });
   streams[1]!.send("connected", { posterminalId: 7 });
   expect(streams.map(({ isClosed }) => isClosed())).toEqual([true, false]);
   streams[1]!.send("syncqueue", { changed: ["order"] });
-  expect([events, connected, gaps].map(({ mock }) => mock.calls.length)).toEqual([3, 1, 1]);
+  // The goods have changed once more, which reads the same; a display's state can't be sent twice.
+  streams[1]!.send("syncqueue", { changed: ["product"] });
+  streams[1]!.send("customer_display", { seq: 1 });
+  expect([events, states, connected, gaps].map(({ mock }) => mock.calls.length)).toEqual([4, 1, 1, 1]);
 });
 
 test("without an event stream the server is polled, and a refused token is reported", async () => {

@@ -180,7 +180,7 @@ export class EventsClient {
       this.publish("connected", { lastHeartbeatAt: now, lastEventAt: now });
     } else if (event === "syncqueue" || event === "customer_display") {
       connection.lastSignAt ??= now;
-      if (this.isDuplicate(connection, `${event}:${data}`, now)) return;
+      if (this.isDuplicate(connection, event, data, now)) return;
       publishSseSnapshot({ lastEventAt: now });
       if (!isRecord(payload)) return;
       if (event === "syncqueue") this.handlers.syncQueue?.(payload);
@@ -213,10 +213,14 @@ export class EventsClient {
     return isHandover;
   }
 
-  private isDuplicate(connection: Connection, key: string, now: number): boolean {
+  private isDuplicate(connection: Connection, event: string, data: string, now: number): boolean {
+    const key = `${event}:${data}`;
     for (const [old, { at }] of this.recentEvents) if (now - at > DUPLICATE_MS) this.recentEvents.delete(old);
     const known = this.recentEvents.get(key);
-    if (known && known.connection !== connection) return true;
+    if (known && known.connection !== connection) {
+      // Goods that change twice are told in the same words: only what both connections bring is surely the same change.
+      if (event !== "syncqueue" || this.listConnections().includes(known.connection)) return true;
+    }
     this.recentEvents.set(key, { connection, at: now });
     if (this.recentEvents.size > MAX_REMEMBERED_EVENTS) {
       this.recentEvents.delete(this.recentEvents.keys().next().value!);
