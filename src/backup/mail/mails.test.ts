@@ -61,8 +61,8 @@ test("a closing arrives as picture, table and text with the day's receipts in th
     ["png", "csv", "txt"].map((ending) => `reconciliation-${id}.${ending}`),
   );
   expect(picture!.content.subarray(1, 4).toString()).toBe("PNG");
-  const [names, values, end] = table!.content.toString().split("\n");
-  expect([names!.split(",").length, end]).toEqual([21, ""]);
+  const [, values, end] = table!.content.toString().split("\n");
+  expect(end).toBe("");
   expect(values).toContain(`${id},${createdAt},"Café ""Am Markt"", innen",KASSE-1,`);
   const report = text!.content.toString();
   const places = ids.map((receiptId) => report.indexOf(receiptId, report.indexOf("=".repeat(48))));

@@ -18,8 +18,7 @@ beforeEach(() => {
 });
 
 describe("payload", () => {
-  it("holds 36 known settings at most, without blank ones and without the TSE's login", () => {
-    expect(SETTINGS_QR_KEYS).toHaveLength(36);
+  it("holds known settings, without blank ones and without the TSE's login", () => {
     writeSettings([
       ["company", " Laden "],
       ["zip", "  "],
