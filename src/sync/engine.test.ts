@@ -214,6 +214,56 @@ test("a page in place of a picture isn't kept for it, whatever it calls itself",
   await untilComplete();
 });
 
+/** Makes the worker's pauses a thousand times shorter, and answers them as they begin. */
+function hastenRetries(): number[] {
+  const pauses: number[] = [];
+  const { setTimeout: wait } = globalThis;
+  const begin = (run: () => void, ms = 0) => {
+    if (![5_000, 15_000, 60_000, 180_000].includes(ms)) return wait(run, ms);
+    pauses.push(ms / 1000);
+    return wait(run, ms / 1000);
+  };
+  vi.spyOn(globalThis, "setTimeout").mockImplementation(begin as typeof setTimeout);
+  return pauses;
+}
+
+test.each([429, 503, "full disk"])(
+  "pictures come by themselves after %s, while the event stream lives",
+  async (why) => {
+    const pauses = hastenRetries();
+    for (let id = 2; id < 20; id++) server.shop.put("category", { _id: id, name: "Brot", imghash: PICTURE });
+    server.shop.put("category", { _id: 20, name: "Kuchen", imghash: "none" });
+    const database = initDatabase();
+    if (typeof why === "number") server.misbehave({ on: "cimage", status: why, times: 1000 });
+    else database.execute("CREATE TRIGGER full BEFORE INSERT ON pictures BEGIN SELECT RAISE(ABORT, 'full'); END");
+    sync.startSyncService();
+    await vi.waitFor(() => expect(pauses.join()).toContain("5,15,60,180,180"));
+    const before = { asked: countPaths("/cimage?"), retries: pauses.length };
+    await vi.waitFor(() => expect(pauses.length).toBeGreaterThan(before.retries + 1));
+    const retries = pauses.length - before.retries;
+    expect(countPaths("/cimage?") - before.asked).toBeLessThanOrEqual(4 * (retries + 1));
+
+    server.behave();
+    database.execute("DROP TRIGGER IF EXISTS full");
+    await vi.waitFor(async () => expect(await countCatalogPictures()).toBe(19));
+    await vi.waitFor(() => expect(getSync()).toMatchObject({ imagesRunning: false, error: null }));
+    const expectNoRetry = async () => {
+      const asked = countPaths("/cimage?");
+      await new Promise((resolve) => setTimeout(resolve, 250));
+      expect(countPaths("/cimage?")).toBe(asked);
+    };
+    // What the server doesn't have waits for a change.
+    await expectNoRetry();
+    server.misbehave({ on: "cimage", status: 503, times: 1000 });
+    server.announce("category");
+    const { length } = pauses;
+    await vi.waitFor(() => expect(pauses.length).toBeGreaterThan(length));
+    await vi.waitFor(() => expect(getSync()).toMatchObject({ running: false, imagesRunning: false }));
+    sync.stopSyncService();
+    await expectNoRetry();
+  },
+);
+
 test("another company's server is blocked until somebody clears the catalog", async () => {
   sync.startSyncService();
   await untilComplete();

@@ -1,3 +1,4 @@
+import { GrowingPause } from "../base/growing-pause";
 import { runtimeSingleton } from "../base/runtime-singleton";
 import { errorMessage, isRecord, parseJson, toRecord, toText } from "../base/values";
 import type { SseSnapshot } from "../storage/app-store";
@@ -23,11 +24,10 @@ const DEFAULT_OPTIONS = {
   /** The next connection is opened so long before the old one reaches its age. */
   handoverLeadMs: 5_000,
   connectTimeoutMs: 10_000,
-  /** Before each further attempt; the last one repeats. */
-  backoffMs: [5_000, 10_000, 15_000, 30_000] as readonly number[],
   healthCheckIntervalMs: 1_000,
 };
 
+const RETRY_PAUSES_MS = [5_000, 10_000, 15_000, 30_000] as const;
 /** A connection that lived so long earns an immediate retry. */
 const PROVEN_MS = 5_000;
 /** For so long an event of one connection may also come through the other one. */
@@ -57,9 +57,11 @@ export class EventsClient {
   /** Its events make up the stream. */
   private active: Connection | null = null;
   private replacement: Connection | null = null;
-  private attempts = 0;
   private isImmediateRetrySpent = false;
-  private retryTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly retry = new GrowingPause(RETRY_PAUSES_MS, () => {
+    if (canRun()) this.active = this.open();
+    else this.stop();
+  });
   private checkTimer: ReturnType<typeof setInterval> | undefined;
   private readonly recentEvents = new Map<string, { connection: Connection; at: number }>();
   private readonly handlers: {
@@ -110,7 +112,6 @@ export class EventsClient {
     }
     if (!this.running) {
       this.running = true;
-      this.attempts = 0;
       this.isImmediateRetrySpent = false;
       const { healthCheckIntervalMs } = this.options;
       if (healthCheckIntervalMs > 0) this.checkTimer = setInterval(() => this.checkLimits(), healthCheckIntervalMs);
@@ -126,7 +127,7 @@ export class EventsClient {
 
   private end(state: SseSnapshot["state"]): void {
     this.running = false;
-    clearTimeout(this.retryTimer);
+    this.retry.reset();
     clearInterval(this.checkTimer);
     for (const connection of this.listConnections()) this.close(connection);
     this.recentEvents.clear();
@@ -297,7 +298,7 @@ export class EventsClient {
     }
     const { connectedAt } = connection;
     if (connectedAt !== null && Date.now() - connectedAt >= PROVEN_MS) {
-      this.attempts = 0;
+      this.retry.reset();
       this.isImmediateRetrySpent = false;
     }
     if (connectedAt !== null && !this.isImmediateRetrySpent) {
@@ -308,15 +309,8 @@ export class EventsClient {
   }
 
   private retryLater(lastError: string): void {
-    const { backoffMs } = this.options;
-    const delayMs = backoffMs[Math.min(this.attempts, backoffMs.length - 1)] ?? 30_000;
-    this.attempts++;
-    syncWarn("sse", "reconnect failed — scheduling retry", { attempt: this.attempts, delayMs, error: lastError });
+    syncWarn("sse", "reconnect failed — scheduling retry", { ...this.retry.start(), error: lastError });
     this.publish("error", { lastError });
-    this.retryTimer = setTimeout(() => {
-      if (canRun()) this.active = this.open();
-      else this.stop();
-    }, delayMs);
   }
 }
 
