@@ -79,12 +79,15 @@ test("paired by code the goods arrive; another shop replaces them, another compa
     mandantId: "2",
   });
   const branch = await startSyncServer({ shop: second });
+  await tile("Brötchen").click();
+  await page.getByTestId("catalog-crumb-1").waitFor();
   await openForm(page);
   await page.getByTestId("sync-unpair").click();
   await pair(page, branch);
   await leaveForm(page);
-  await tile("Brötchen").waitFor({ state: "detached" });
+  // The open category held the first shop's goods.
   await tile("Seife").waitFor();
+  expect(await tile("Brötchen").count()).toBe(0);
 
   second.companyUuid = "0ther";
   second.put("category", { ...row, name: "Fremdes" });

@@ -13,6 +13,7 @@ import {
   getBoundSyncShop,
   getSyncCompanyUuid,
   getSyncCursors,
+  getSyncedShopKey,
   isCompanyUuidBlocked,
   saveSyncSettings,
   setPendingShopWipe,
@@ -356,6 +357,16 @@ test("another shop of the same company replaces the goods of the old one", async
   other.relay.send("syncqueue", { counts: { mandantId: 4, product_count: 1 }, changed: ["product"] });
   await vi.waitFor(() => expect(getBoundSyncShop().mandantId).toBe("4"));
   await vi.waitFor(async () => expect(await countCatalogProducts()).toBe(1));
+});
+
+test("the sales screen hears whose shop it is also when that has no goods", async () => {
+  const { shop } = await startOther(new SyncShop({ catalog: { categories: [], products: [] } }));
+  saveSyncSettings(others[0]!.pairTill());
+  const heard: string[] = [];
+  const stop = onCatalogFlushed(() => void heard.push(getSyncedShopKey()));
+  sync.startSyncService();
+  await vi.waitFor(() => expect(heard.at(-1)).toContain(shop.companyUuid));
+  stop();
 });
 
 test("the late answer of the old server binds and wipes nothing", async () => {

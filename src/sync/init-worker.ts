@@ -48,6 +48,7 @@ import {
   isShopSettled,
   isSyncAllowed,
   mayServerBeAnother,
+  notifyCatalogChanged,
   notifyStatusListeners,
   setCompanyUuidVerified,
   setEngineStarted,
@@ -141,7 +142,11 @@ export class InitWorker extends SyncWorker {
     if (wasBlocked) setCompanyUuidBlocked(false);
     this.isAgeUncertain ||= mayServerBeAnother();
     setCompanyUuidVerified(true);
-    if (companyUuid && !getSyncCompanyUuid()) setSyncCompanyUuid(companyUuid);
+    if (companyUuid && !getSyncCompanyUuid()) {
+      setSyncCompanyUuid(companyUuid);
+      // The sales screen may still offer goods of the company before, and this one may have none.
+      notifyCatalogChanged();
+    }
 
     const isOtherShop = this.bindShop(trimmedText(answer.mandantId), isWipePending);
     // A run on request doesn't start an engine that was stopped.

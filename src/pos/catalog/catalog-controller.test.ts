@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearCatalogTables, deleteProduct, upsertCategories, upsertProducts } from "../../sales/catalog/catalog-store";
 import { upsertPicture } from "../../sales/catalog/pictures";
+import { setBoundSyncShop, setSyncCompanyUuid } from "../../storage/settings/sync";
 import { CatalogController, type CatalogHost } from "./catalog-controller";
 import { catalogTileSize, effectiveCatalogColumns } from "./catalog-geometry";
 
@@ -127,6 +128,31 @@ test("after a change, only the layers that differ are new lists", () => {
   catalog.rebuild();
   expect(names()).toEqual(["Zurück", "Rye seeds"]);
   expect(visit()).toHaveLength(1);
+});
+
+test.each<[string, company: string, mandantId: string, isOther: boolean]>([
+  ["the same shop", "c1", "1", false],
+  ["another branch", "c1", "2", true],
+  ["another company", "c2", "1", true],
+])("a catalog that is fetched anew from %s", (_whose, company, mandantId, isOther) => {
+  setSyncCompanyUuid("c1");
+  setBoundSyncShop("sync.example", "1");
+  catalog = new CatalogController(host);
+  press("Drinks");
+  press("Hot");
+  press("Tea");
+  // As clearing does: whose goods come next is still open.
+  setSyncCompanyUuid("");
+  setBoundSyncShop("");
+  clearCatalogTables();
+  catalog.rebuild();
+  expect([names(), catalog.getState().variantParent?.name]).toEqual([["Zurück", "Tea"], "Tea"]);
+  setSyncCompanyUuid(company);
+  setBoundSyncShop("sync.example", mandantId);
+  catalog.rebuild();
+  const { path, variantParent, variantItems } = catalog.getState();
+  expect([path.length, variantParent === null, variantItems.length]).toEqual(isOther ? [0, true, 0] : [2, false, 1]);
+  expect(names()).toEqual(isOther ? ["Kolvani"] : ["Zurück", "Tea"]);
 });
 
 test.each([

@@ -8,6 +8,7 @@ import {
   searchLog,
 } from "../../sales/catalog/catalog-search";
 import type { CatalogProductItem } from "../../sales/types";
+import { getSyncedShopKey } from "../../storage/settings/sync";
 import { getUiSettings } from "../../storage/settings/ui";
 import { setVisibleCatalogImages } from "../../sync/service";
 import { openDemoModeDialog } from "../../widgets/about-channel";
@@ -59,6 +60,7 @@ export interface CatalogState {
   searchResults: readonly CatalogProductItem[];
 }
 
+const NO_VARIANTS = { variantParent: null, variantItems: [] };
 /** Longer than between two refreshes of a catalog whose pictures are just arriving. */
 const CALM_MS = 2_000;
 
@@ -69,14 +71,14 @@ export class CatalogController {
   private layers: CatalogLayers = new Map();
   private previousLayers: CatalogLayers = new Map();
   private cancelPreload: (() => void) | undefined;
+  private shopKey = getSyncedShopKey();
   private lastRebuildAt = Number.NEGATIVE_INFINITY;
   private readonly listeners = createListenerSet<void>();
   private state: CatalogState = {
     path: [],
     layer: ensureLayer(this.layers, this.previousLayers, ROOT_KEY),
     columns: getUiSettings().tileColumns,
-    variantParent: null,
-    variantItems: [],
+    ...NO_VARIANTS,
     searchQuery: "",
     searchResults: [],
   };
@@ -97,6 +99,7 @@ export class CatalogController {
 
   /** Reads the catalog again: at once what is shown, the other layers and the search in idle moments. */
   rebuild(): void {
+    if (this.isOtherShop()) this.state = { ...this.state, path: [], ...NO_VARIANTS };
     const { path, searchQuery, searchResults } = this.state;
     const layers: CatalogLayers = new Map();
     const previous: CatalogLayers = new Map([...this.previousLayers, ...this.layers]);
@@ -110,6 +113,13 @@ export class CatalogController {
     this.setState({ layer, columns: getUiSettings().tileColumns, searchResults: results });
     this.reportVisibleImages();
     this.preloadWhenCalm();
+  }
+
+  /** While a shop's goods are fetched anew, nobody knows yet whose they are: the last one known counts. */
+  private isOtherShop(): boolean {
+    const before = this.shopKey;
+    this.shopKey = getSyncedShopKey() || before;
+    return before !== "" && this.shopKey !== before;
   }
 
   /** While the shop's goods pour in, whatever is read ahead is soon outdated, and reading it holds the cashier up. */
@@ -175,7 +185,7 @@ export class CatalogController {
     } else this.host.onItemPress(product);
   }
 
-  readonly closeVariantPicker = (): void => this.setState({ variantParent: null, variantItems: [] });
+  readonly closeVariantPicker = (): void => this.setState(NO_VARIANTS);
 
   readonly chooseVariant = (variant: CatalogTileItem): void => {
     this.closeVariantPicker();

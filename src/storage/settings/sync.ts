@@ -1,4 +1,5 @@
 import { getSetting, type SettingEntry, SYNC_KEYS, saveSettings, setSetting, writeSettings } from "../settings-store";
+import { getSyncCompanyUuid } from "./sync-bookkeeping";
 import { type Given, isBlank, toFlagText, toTrimmedText } from "./values";
 
 export * from "./sync-bookkeeping";
@@ -57,6 +58,13 @@ export function getBoundSyncShop(): BoundSyncShop {
   const hasSynced = !isBlank(getSetting(SYNC_KEYS.authToken)) || !isBlank(getSetting(SYNC_KEYS.lastInitAt));
   if (!current || !hasSynced) return { host: "", mandantId: "" };
   return { host: current, mandantId: getSetting(SYNC_KEYS.mandantId).trim() || DEFAULT_MANDANT_ID };
+}
+
+/** Names the shop whose goods are here; empty until its server has told which one it is. */
+export function getSyncedShopKey(): string {
+  if (isBlank(getSetting(SYNC_KEYS.boundHost))) return "";
+  const { host, mandantId } = getBoundSyncShop();
+  return [getSyncCompanyUuid(), host, mandantId].join("|");
 }
 
 export function setBoundSyncShop(host: string | null | undefined, mandantId?: string | null): void {
