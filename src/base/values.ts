@@ -47,6 +47,11 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+/** Whatever else is in the list, or in place of it, is left out. */
+export function listRecords(value: unknown): JsonRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
 /** Undefined for text that is no JSON: stored settings may come from an import. */
 export function parseJson(text: string): unknown {
   try {

@@ -1,6 +1,14 @@
 import { createListenerSet } from "../base/listeners";
 import { runtimeSingleton } from "../base/runtime-singleton";
-import { errorMessage, type JsonRecord, toNumberOrNull, toRecord, toText, trimmedText } from "../base/values";
+import {
+  errorMessage,
+  type JsonRecord,
+  listRecords,
+  toNumberOrNull,
+  toRecord,
+  toText,
+  trimmedText,
+} from "../base/values";
 import { t } from "../i18n";
 import { onUiRefresh, requestUiRefresh } from "../i18n/ui-refresh";
 import { toFiniteNumber } from "../sales/money";
@@ -36,7 +44,7 @@ import {
 } from "../sync/service";
 import { CUSTOMER_DISPLAY_ACTIONS, type CustomerDisplayAction, EXIT_ACTION, normalizeTargetForWire } from "./messages";
 import { getRelayUrl } from "./relay-url";
-import { listRecords, readShownState } from "./remote-state";
+import { readShownState } from "./remote-state";
 import { StateOrder } from "./state-order";
 import { DisplayUplink } from "./uplink";
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toNumberOrNull, toRecord, toText, trimmedText } from "../base/values";
+import { isRecord, type JsonRecord, listRecords, toNumberOrNull, toRecord, toText, trimmedText } from "../base/values";
 import { toFiniteNumber } from "../sales/money";
 import type {
   CustomerDisplayCheckoutState,
@@ -25,7 +25,6 @@ function keepIfSame<Part>(shown: Part, received: Part): Part {
   return JSON.stringify(shown) === JSON.stringify(received) ? shown : received;
 }
 
-export const listRecords = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const textOrNull = (value: unknown): string | null => trimmedText(value) || null;
 
 function readReceipt(value: unknown): CustomerDisplayReceiptSnapshot | null {

@@ -1,5 +1,6 @@
 import { memo, use } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
+import { trimmedText } from "../base/values";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { findReceiptForOrder } from "../sales/receipt-queries";
@@ -197,7 +198,7 @@ function NewOrder({ order }: { order: SyncOrder }) {
         {orderLabel(order)}
       </Text>
       <Text variant="bodySmall" numberOfLines={1} style={{ color: colors.onSurfaceVariant }}>
-        {[order.shippingName?.trim(), sum].filter(Boolean).join(" · ")}
+        {[trimmedText(order.shippingName), sum].filter(Boolean).join(" · ")}
       </Text>
     </>
   );

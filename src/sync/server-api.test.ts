@@ -36,6 +36,22 @@ test("every request has the form that the server demands", async () => {
   expect(server.faults).toEqual([]);
 });
 
+test("what is no order or item is left out of an order list", async () => {
+  const item = { name: "Brezel" };
+  const orders = [
+    null,
+    7,
+    { orderItems: "Brezel" },
+    { orderNumber: "1", orderItems: [null, item] },
+    { orderNumber: "2" },
+  ];
+  server.misbehave({ on: "order", body: JSON.stringify(orders) });
+  expect(await api.fetchOrders({ baseUrl: server.url, search: "b" })).toEqual([
+    { orderNumber: "1", orderItems: [item] },
+    { orderNumber: "2", orderItems: [] },
+  ]);
+});
+
 test("what one till tells the displays comes through the other's stream, and a late one gets the latest state", async () => {
   const { url, relay } = server;
   const events: Record<string, unknown>[] = [];

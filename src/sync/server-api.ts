@@ -1,4 +1,4 @@
-import { toMessage, toRecord, toText } from "../base/values";
+import { listRecords, toMessage, toRecord, toText } from "../base/values";
 import { t } from "../i18n";
 import { APP_VERSION } from "../platform/build-info";
 import type { SyncCategoryRow, SyncCustomerRow, SyncOrder, SyncProductRow } from "../sales/types";
@@ -153,7 +153,9 @@ export async function fetchOrders(wanted: {
     ...(search && { search }),
     ...(searchCustomer && { searchCustomer }),
   });
-  return Array.isArray(answer) ? answer : [];
+  return listRecords(answer)
+    .filter(({ orderItems }) => orderItems == null || Array.isArray(orderItems))
+    .map((order) => ({ ...order, orderItems: listRecords(order.orderItems) }));
 }
 
 export function fetchCustomerDisplayTargets(baseUrl: string): Promise<unknown> {
