@@ -136,8 +136,11 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
 
   await cashier.press("receipt-nav-search");
   await get("order-search-orderQuery").fill("brezel");
+  const malformed = [null, "B-1", { ...ORDER, orderItems: "Brezel" }];
+  const order = { ...ORDER, shippingName: 7, orderItems: [null, ...ORDER.orderItems] };
+  server.misbehave({ on: "order", body: JSON.stringify([...malformed, order]) });
   await cashier.press("order-search-start");
-  await page.getByText("WEB-2041 · 10042").waitFor();
+  await page.getByText("WEB-2041 · 10042 · 24.12.2026, 18:05").waitFor();
   await shots("orders");
   server.misbehave({ on: "order", status: 503 });
   await cashier.press("order-search-start");

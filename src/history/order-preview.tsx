@@ -1,6 +1,6 @@
 import { use, useMemo } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { toText } from "../base/values";
+import { trimmedText } from "../base/values";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
 import { receiptLineTotal } from "../sales/money";
@@ -8,7 +8,7 @@ import { findReceiptForOrder } from "../sales/receipt-queries";
 import type { SyncOrder } from "../sales/types";
 import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
 import { Text, useAppTheme } from "../widgets/kit";
-import { orderNumberOf, readOrderGoods } from "./order-search";
+import { orderNumberOf, orderWhen, readOrderGoods } from "./order-search";
 
 export interface OrderPreviewProps {
   order: SyncOrder;
@@ -23,7 +23,7 @@ export function OrderPreview({ order, documentScroll, onOpen, onBack }: OrderPre
   const { colors } = useAppTheme();
   const { lines, total, currency } = useMemo(() => readOrderGoods(order), [order]);
   const money = (amount: number) => formatMoney(amount, { currency });
-  const customerNumber = toText(order.customerNumber).trim();
+  const customerNumber = trimmedText(order.customerNumber);
   const divider = { borderTopColor: colors.outlineVariant };
   const goods = (
     <>
@@ -48,7 +48,7 @@ export function OrderPreview({ order, documentScroll, onOpen, onBack }: OrderPre
           {orderNumberOf(order) || t("receipt.orderSearchUnknown", "Unknown order")}
         </Text>
         <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
-          {toText(order.creationDate)}
+          {orderWhen(order)}
         </Text>
       </View>
       {customerNumber !== "" && (

@@ -1,26 +1,31 @@
 import { StateHolder } from "../base/state-holder";
-import { errorMessage, toText } from "../base/values";
-import { t } from "../i18n";
+import { errorMessage, trimmedText } from "../base/values";
+import { formatDateTime, getLocale, t } from "../i18n";
 import { receiptTotal } from "../sales/money";
 import { orderItemsToReceiptLines } from "../sales/order-import";
 import type { ReceiptLine, SyncOrder } from "../sales/types";
 import { getSyncSettings, isSyncConfigured } from "../storage/settings/sync";
 import { buildBaseUrl, fetchOrders } from "../sync/service";
 
-/** Numbers from the server may come as numbers. */
-const textOf = (value: unknown): string => toText(value).trim();
-
 export const orderNumberOf = ({ externalOrderNumber, orderNumber }: SyncOrder): string =>
-  textOf(externalOrderNumber) || textOf(orderNumber);
+  trimmedText(externalOrderNumber) || trimmedText(orderNumber);
+
+/** Servers write "2026-12-24 16:30:00". Text that is no time is shown as it came. */
+export function orderWhen({ creationDate }: SyncOrder): string {
+  const text = trimmedText(creationDate);
+  const time = new Date(text);
+  const isTime = /^\d{4}-\d\d-\d\d[ T]\d\d:\d\d/.test(text) && !Number.isNaN(time.getTime());
+  return isTime ? formatDateTime(time, getLocale()) : text;
+}
 
 export function orderLabel(order: SyncOrder): string {
-  const parts = [orderNumberOf(order), textOf(order.customerNumber), textOf(order.creationDate)];
+  const parts = [orderNumberOf(order), trimmedText(order.customerNumber), orderWhen(order)];
   return parts.filter(Boolean).join(" · ") || t("receipt.orderSearchUnknown", "Unknown order");
 }
 
 export function readOrderGoods(order: SyncOrder): { lines: ReceiptLine[]; total: number; currency: string } {
   const lines = orderItemsToReceiptLines(order);
-  return { lines, total: receiptTotal({ lines }), currency: textOf(order.currencyIso) || "EUR" };
+  return { lines, total: receiptTotal({ lines }), currency: trimmedText(order.currencyIso) || "EUR" };
 }
 
 interface OrderSearchState {
