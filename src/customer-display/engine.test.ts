@@ -9,6 +9,7 @@ import { defineServices } from "../storage/services";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { isSyncEnabled, saveSyncSettings, setSyncEnabled } from "../storage/settings/sync";
 import { eventsClient, startSyncService, stopSyncService } from "../sync/service";
+import { hastenPauses } from "../testing/hasten-pauses";
 import { startPairedServer } from "../testing/sync-peer";
 import { CustomerDisplayEngine } from "./engine";
 
@@ -145,6 +146,40 @@ test("a server that knows no displays is left alone until someone asks for one",
   await vi.waitFor(() => expect(shown().lastUplinkError).toBeNull());
   display.publishMainDisplayState({ paidReceipt: PAID });
   await untilPushed(3);
+});
+
+test("a state that got lost is sent again until it arrives, unless the server refuses it", async () => {
+  const pauses = hastenPauses([2_000, 5_000, 15_000, 60_000]);
+  display.publishMainDisplayState({ paidReceipt: PAID });
+  await untilPushed(1);
+  server.misbehave({ on: "customer-display/state", status: 503, times: 5 });
+  display.publishMainDisplayState(NOTHING);
+  await untilPushed(7);
+  expect(pushes().at(-1)).toMatchObject(NOTHING);
+  await vi.waitFor(() => expect(shown().lastUplinkError).toBeNull());
+  expect(pauses).toEqual([2, 5, 15, 60, 60]);
+
+  server.misbehave({ on: "customer-display/state", status: 400 });
+  display.publishMainDisplayState({ paidReceipt: PAID });
+  await vi.waitFor(() => expect(shown().lastUplinkError).toContain("400"));
+  await quiet();
+  expect([pushes().length, pauses.length]).toEqual([8, 5]);
+});
+
+test.each<[string, () => void]>([
+  ["sync is switched off", () => setSyncEnabled(false)],
+  ["the till becomes a display", () => display.enterPassiveMode()],
+  ["the service stops", () => display.stop()],
+])("a lost state is not sent again once %s", async (_what, end) => {
+  const pauses = hastenPauses([2_000, 5_000, 15_000, 60_000]);
+  server.misbehave({ on: "customer-display/state", status: 503, times: 1000 });
+  display.publishMainDisplayState({ paidReceipt: PAID });
+  await vi.waitFor(() => expect(pauses.length).toBeGreaterThan(3));
+  end();
+  await quiet();
+  const { length } = pushes();
+  await quiet();
+  expect(pushes()).toHaveLength(length);
 });
 
 test("a display shows states in their order, and a till that begins again", async () => {

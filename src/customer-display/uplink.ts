@@ -1,3 +1,4 @@
+import { GrowingPause } from "../base/growing-pause";
 import { SingleRun } from "../base/single-run";
 import { errorMessage } from "../base/values";
 import { t } from "../i18n";
@@ -19,6 +20,7 @@ import { buildCustomerDisplayReceiptSnapshot } from "./receipt-snapshot";
 import { getRelayUrl } from "./relay-url";
 
 const UPLINK_DEBOUNCE_MS = 50;
+const RETRY_PAUSES_MS = [2_000, 5_000, 15_000, 60_000] as const;
 
 /** A part that is missing stays as it was; null takes it off the display. */
 export interface MainDisplayState {
@@ -48,6 +50,7 @@ export class DisplayUplink {
   /** Displays that are to forget the last customer before this till speaks to another one. */
   private targetsToClear = new Set<WireTarget>();
   private readonly pushing = new SingleRun(() => this.pushAll());
+  private readonly retry = new GrowingPause(RETRY_PAUSES_MS, () => this.flush());
 
   start(): void {
     this.isRunning = true;
@@ -83,6 +86,7 @@ export class DisplayUplink {
 
   cancelTimer(): void {
     clearTimeout(this.timer);
+    this.retry.cancel();
   }
 
   /** The server, or what it can do, may be another one. */
@@ -107,12 +111,20 @@ export class DisplayUplink {
     if (!this.isRunning) return;
     // What has changed meanwhile goes with this push.
     this.cancelTimer();
-    await this.push(normalizeTargetForWire(getCustomerDisplayTargetId()), this.parts);
+    const isDone = await this.push(normalizeTargetForWire(getCustomerDisplayTargetId()), this.parts);
+    if (isDone && this.targetsToClear.size === 0) this.retry.reset();
+    // Until the next change, a display would go on showing a receipt as open that is paid.
+    else if (this.getUrl()) this.retry.start();
+  }
+
+  /** Null while this till has no displays to speak to. */
+  private getUrl(): string | null {
+    return this.isRunning && !isCustomerDisplayMode() ? getRelayUrl() : null;
   }
 
   /** False when it is worth another try. */
   private async push(targetTerminalId: WireTarget, parts: ShownParts): Promise<boolean> {
-    const url = this.isRunning && !isCustomerDisplayMode() && getRelayUrl();
+    const url = this.getUrl();
     if (!url) return false;
     const now = Date.now();
     this.lastSeq = Math.max(now, this.lastSeq + 1);

@@ -19,6 +19,7 @@ import {
   setPendingShopWipe,
 } from "../storage/settings/sync";
 import { setSetting } from "../storage/settings-store";
+import { hastenPauses } from "../testing/hasten-pauses";
 import { startPairedServer } from "../testing/sync-peer";
 import { INIT_POLL_MS } from "./init-worker";
 import * as sync from "./service";
@@ -215,23 +216,10 @@ test("a page in place of a picture isn't kept for it, whatever it calls itself",
   await untilComplete();
 });
 
-/** Makes the worker's pauses a thousand times shorter, and answers them as they begin. */
-function hastenRetries(): number[] {
-  const pauses: number[] = [];
-  const { setTimeout: wait } = globalThis;
-  const begin = (run: () => void, ms = 0) => {
-    if (![5_000, 15_000, 60_000, 180_000].includes(ms)) return wait(run, ms);
-    pauses.push(ms / 1000);
-    return wait(run, ms / 1000);
-  };
-  vi.spyOn(globalThis, "setTimeout").mockImplementation(begin as typeof setTimeout);
-  return pauses;
-}
-
 test.each([429, 503, "full disk"])(
   "pictures come by themselves after %s, while the event stream lives",
   async (why) => {
-    const pauses = hastenRetries();
+    const pauses = hastenPauses([5_000, 15_000, 60_000, 180_000]);
     for (let id = 2; id < 20; id++) server.shop.put("category", { _id: id, name: "Brot", imghash: PICTURE });
     server.shop.put("category", { _id: 20, name: "Kuchen", imghash: "none" });
     const database = initDatabase();
