@@ -32,6 +32,20 @@ export class TseNotPairedError extends Error {
   }
 }
 
+/** Trouble of that receipt alone: whatever works through many goes on with the next. */
+export class UnreadableReceiptError extends Error {
+  override name = "UnreadableReceiptError";
+}
+
+export function readReceipt<Result>(read: () => Result): Result {
+  try {
+    return read();
+  } catch (cause) {
+    const message = t("errors.receiptUnreadable", "The receipt is damaged and can't be read");
+    throw new UnreadableReceiptError(message, { cause });
+  }
+}
+
 export const RECEIPT_ROW_COLUMNS = [
   "id",
   "status",
@@ -62,7 +76,10 @@ export const RECEIPT_SELECT = `SELECT ${RECEIPT_ROW_COLUMNS.join(", ")} FROM rec
 export function mapReceiptRow(row: SqlRow): Receipt;
 export function mapReceiptRow(row: SqlRow | null | undefined): Receipt | null;
 export function mapReceiptRow(row: SqlRow | null | undefined): Receipt | null {
-  if (!row) return null;
+  return row ? readReceipt(() => readRow(row)) : null;
+}
+
+function readRow(row: SqlRow): Receipt {
   const lines = parseLines(row.lines_json);
   const tseStart = parseTseStart(row.tse_start_json);
   const tseContext = parseTseContext(row.tse_context_json);

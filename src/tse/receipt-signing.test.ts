@@ -231,6 +231,21 @@ describe.each([
     expect(tseEngine.getStatus()).toMatchObject({ lastError: null, refusals: [{ receiptId: refused.id }] });
   });
 
+  test("a receipt that can't be read keeps no other that was sold without the TSE from its signature", async () => {
+    const receipts = [await openSignableReceipt(), await openSignableReceipt(), openReceiptWith({})];
+    publishTseSnapshot({ lastError: "no answer" });
+    tse.setMishap("stall");
+    await Promise.all(receipts.map(sell));
+    const [damaged, ...others] = receipts.map(({ id }) => id);
+    // The oldest one is the first to be signed.
+    writeColumns(damaged!, { tse_start_json: '{"logTime":{"toString":1}}', completed_at: "2026-01-01" });
+
+    await tse.restart();
+    await tseEngine.refresh();
+    for (const id of others) expect(verifyQrText(qrTextOf(id))).toBe(true);
+    expect(tseEngine.getStatus()).toMatchObject({ lastError: null, refusals: [{ receiptId: damaged }] });
+  });
+
   test("only transactions that no receipt needs can be closed with zero", async () => {
     const receipt = await openSignableReceipt();
     const stray = tse.signing.start("KASSE-1", "", "");

@@ -16,7 +16,7 @@ import {
   setMissedBackup,
   setReceiptTseError,
 } from "../sales/receipt-queries";
-import { RECEIPT_TSE_ERROR_NOT_OPEN } from "../sales/receipt-rows";
+import { RECEIPT_TSE_ERROR_NOT_OPEN, readReceipt } from "../sales/receipt-rows";
 import { hasStatus } from "../sales/receipt-state";
 import { getSalesServices } from "../sales/services";
 import type { PaymentMethod, Receipt, ReceiptTseContext } from "../sales/types";
@@ -205,7 +205,7 @@ async function signInTransaction(
 ): Promise<void> {
   const { id } = receipt;
   console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
-  const processData = buildReceiptProcessData(receipt, paymentClass);
+  const processData = readReceipt(() => buildReceiptProcessData(receipt, paymentClass));
   console.log("[TSE] Finish processData:", processData);
   const context = buildReceiptTseContext(processData);
   // A disk that is full must say so before the TSE signs a sale that can't be stored.

@@ -1,4 +1,5 @@
 import { errorMessage } from "../base/values";
+import { UnreadableReceiptError } from "../sales/receipt-rows";
 import { TseHttpError } from "./cloud/cloud-http";
 import { EpsonTseError } from "./epson/epson-requests";
 import { getAggregateStatus, publishTseSnapshot } from "./status";
@@ -11,8 +12,9 @@ const WHOLE_TSE_RESULT = /AUTHENTICAT|NOT_REGISTERED|NO_CHALLENGE|TIME_SET|SELF_
 /** What the device host or the request itself objects to. */
 const REQUEST_CODES = ["REQUEST_TOO_LONG", "ERROR_PARMETER", "ERROR_PARAMETER", "INVALID_TRANSACTION_NUMBER"];
 
-/** Whether the TSE objects to this receipt alone. All other trouble would only meet the next one too. */
+/** Whether the trouble is with this receipt alone. All other would only meet the next one too. */
 export function isReceiptRefusal(error: unknown): boolean {
+  if (error instanceof UnreadableReceiptError) return true;
   if (error instanceof EpsonTseError) return !WHOLE_TSE_RESULT.test(error.tseResult);
   if (error instanceof TseHttpError) return error.status < 500 && ![401, 429].includes(error.status);
   return REQUEST_CODES.includes(String((error as { code?: unknown } | null)?.code));

@@ -1,5 +1,6 @@
 export const errors = {
   receiptNotMutable: "Beleg kann im aktuellen Status nicht geändert werden",
+  receiptUnreadable: "Der Beleg ist beschädigt und kann nicht gelesen werden.",
   tseNotPaired: "Keine TSE verbunden",
   tseMissingTransactionNumber: "TSE-Startantwort enthält keine transactionNumber.",
   diskFull:

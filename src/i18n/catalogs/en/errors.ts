@@ -1,5 +1,6 @@
 export const errors = {
   receiptNotMutable: "Receipt cannot be modified in its current status",
+  receiptUnreadable: "The receipt is damaged and can't be read.",
   tseNotPaired: "No TSE connected",
   tseMissingTransactionNumber: "TSE start response is missing transactionNumber.",
   diskFull: "This device's storage is full. Nothing was saved: free up space, then try again.",
