@@ -130,7 +130,7 @@ async function carriedCash(beforeId?: number): Promise<number> {
 }
 
 /** A TSE's serial number has 32 bytes. Some services write them in Base64; the tax office has them in hexadecimal. */
-function describeSerial(serial: string): string {
+export function describeSerial(serial: string): string {
   return /^[\w+/-]{43}=?$/.test(serial.trim()) ? base64ToHex(serial) : serial;
 }
 

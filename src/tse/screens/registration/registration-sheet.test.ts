@@ -38,6 +38,10 @@ test.each<[TseTaxRegistrationSources, object]>([
     { bsiCertId: "", detectedBsiCertId: "BSI-1" },
   ],
   [{ tseStatus: { serial: " ab cd1234567 " } }, { serialLines: ["abcd1234 567"] }],
+  [
+    { tseStatus: { serial: Buffer.alloc(32, 0xab).toString("base64") } },
+    { serial: "AB".repeat(32), serialLines: Array(2).fill(Array(4).fill("ABABABAB").join(" ")) },
+  ],
   [{ tseStatus: { brand: "Maker", vendorType: "TSE1" } }, { vendor: "Maker / TSE1" }],
 ])("TSE facts from %o", (sources, tse) => {
   expect(collect(sources).tse).toMatchObject(tse);

@@ -1,6 +1,7 @@
 import { toText } from "../../../base/values";
 import { APP_BUILD_ID, APP_VERSION } from "../../../platform/build-info";
 import { getDeployment } from "../../../platform/deployment";
+import { describeSerial } from "../../../sales/reconciliation";
 import { initDatabase } from "../../../storage/database";
 import { type BaseInfoSettings, getBaseInfoSettings } from "../../../storage/settings/base-info";
 import { getPrinterSettings, isUsbTarget, type PrinterSettings } from "../../../storage/settings/printer";
@@ -130,13 +131,14 @@ function describeTse(
   const hardware = isUsb ? "Hardware-TSE (Drucker-TSE / USB)" : "Hardware-TSE (Drucker-TSE)";
   const detectedBsiCertId =
     trimmed(status.bsiCertId) || extractBsiCertId(certificate.subject, certificate.serialNumber, certificate.title);
+  const serial = describeSerial(trimmed(status.serial));
   return {
     formFactor: isCloudTse(status, settings) ? "Cloud-TSE" : hardware,
     vendor: describeVendor(status, certificate),
     bsiCertId: trimmed(overrides.bsiCertId ?? detectedBsiCertId),
     detectedBsiCertId,
-    serial: trimmed(status.serial),
-    serialLines: formatTseSerialBlocks(status.serial),
+    serial,
+    serialLines: formatTseSerialBlocks(serial),
     certValidTo: formatIsoDateOnly(status.certificateExpirationDate) || formatIsoDateOnly(certificate.validTo),
     algorithm: trimmed(status.algorithm) || toText(certificate.algorithm),
   };
