@@ -24,7 +24,7 @@ test("an empty till is reported with everything that is missing", () => {
   expect(data).toMatchObject({
     generatedAt: "2025-01-31 09:05",
     filingType: "registration",
-    system: { deviceCount: "1", model: "Kolvani Android-Kasse" },
+    system: { deviceCount: "1", model: "Kolvani-Kasse" },
     tse: { formFactor: "Hardware-TSE (Drucker-TSE)", serialLines: [] },
     missingFields: ["company", "revenueTaxId", "address", "cashRegisterId", "tseSerial"],
   });

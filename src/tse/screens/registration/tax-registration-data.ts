@@ -147,7 +147,7 @@ function describeTse(
 function describeModel({ printers }: Partial<PrinterSettings>, { epsonPrinterId }: Partial<TseSettings>): string {
   const known = Array.isArray(printers) ? printers : [];
   const name = trimmed((known.find(({ id }) => id === epsonPrinterId) ?? known[0])?.name);
-  return name ? `Kolvani Android-Kasse (${name})` : "Kolvani Android-Kasse";
+  return name ? `Kolvani-Kasse (${name})` : "Kolvani-Kasse";
 }
 
 /** Every fact that the tax office asks for when a till is reported, and a list of those that are missing. */
