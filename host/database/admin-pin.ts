@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { connectInProcess } from "../../src/platform/channel/statements";
-import { dropForeignPrograms } from "../../src/storage/foreign-rules";
+import { dropForeignParts } from "../../src/storage/foreign-rules";
 import { DB_NAME } from "../../src/storage/schema-layout";
 import { ADMIN_KEYS } from "../../src/storage/settings-keys";
 import { openSqliteFile } from "./sqlite-engine";
@@ -12,7 +12,7 @@ export function removeAdminPin(dataFolder: string): void {
   if (!existsSync(path)) return;
   const database = connectInProcess(openSqliteFile(path));
   try {
-    dropForeignPrograms(database);
+    dropForeignParts(database);
     database.execute("DELETE FROM settings WHERE key = ?", [ADMIN_KEYS.adminPin]);
   } finally {
     database.close();

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createNoRoomError } from "../../src/platform/disk-room";
 import type { DatabaseConnection } from "../../src/platform/sqlite";
 import { createSchema } from "../../src/storage/schema";
+import { createTableSql } from "../../src/storage/schema-layout";
 import { SECRET_SETTING_KEYS } from "../../src/storage/settings-keys";
 import { requireRoomFor } from "../disk-room";
 import { createDatabaseBackup } from "../modules/database-backup";
@@ -122,6 +123,16 @@ test.each<[what: string, code: string, write: () => void]>([
     },
   ]),
   [
+    "a till's database that takes each mail address once",
+    "DB_IMPORT_FOREIGN",
+    () => {
+      const brought = openShop("Fremd", "orvane-import.db");
+      brought.execute("DROP TABLE customer");
+      brought.execute(createTableSql("customer").replace('"email" TEXT', "$& UNIQUE"));
+      brought.close();
+    },
+  ],
+  [
     "a newer till's database",
     "DATABASE_NEWER",
     () => {
@@ -167,6 +178,26 @@ test("a till that has triggers and views drops them before it writes, and keeps 
   live.execute("UPDATE settings SET value = 'Neu'");
   expect(live.execute("SELECT id FROM receipts").rows.length).toBe(1);
   expect(live.execute("SELECT * FROM sqlite_master WHERE type IN ('trigger', 'view')").rows.length).toBe(0);
+});
+
+test("foreign indexes of a chosen file go, whatever their names; foreign tables may stay", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const file = openShop("Fremd", "orvane-import.db");
+  file.execute("CREATE TABLE notes (text UNIQUE)");
+  file.execute("CREATE UNIQUE INDEX once ON receipts(payment_method)");
+  file.execute("CREATE INDEX never ON receipts(json(payment_method))");
+  file.execute("DROP INDEX idx_receipts_return_of");
+  file.execute("CREATE UNIQUE INDEX idx_receipts_return_of ON receipts(currency)");
+  file.close();
+  await copies().prepareDatabase();
+  live.close();
+  replaceDatabaseFile(folder, "orvane.db");
+  live = createFileEngine(folder).open("orvane.db");
+  live.execute(
+    `INSERT INTO receipts (id, created_at, payment_method) VALUES ('1', '2026', 'cash'), ('2', '2026', 'cash')`,
+  );
+  const { rows } = live.execute("SELECT sql FROM sqlite_master WHERE name = 'idx_receipts_return_of'");
+  expect(rows.item(0)?.sql).toBe("CREATE INDEX idx_receipts_return_of ON receipts(return_of)");
 });
 
 test("a packed database of an older version takes the live one's place, which is kept", async () => {

@@ -82,6 +82,8 @@ describe("schema", () => {
     const execute = vi.spyOn(connection, "execute");
     initDatabase();
     expect(execute).not.toHaveBeenCalled();
+    createSchema(connection);
+    expect(execute).not.toHaveBeenCalledWith(expect.stringMatching(/^DROP/));
   });
 
   it("refuses a picture with two owners or none, and empties the catalog alone", () => {

@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from "../platform/sqlite";
-import { dropForeignPrograms } from "./foreign-rules";
+import { dropForeignParts } from "./foreign-rules";
 import {
   ADDED_COLUMNS,
   CATALOG_INDEXES,
@@ -22,7 +22,7 @@ const BUSY_ATTEMPTS = 3;
  */
 export function createSchema(connection: DatabaseConnection): TableName[] {
   refuseNewerDatabase(connection);
-  retryWhileBusy(() => dropForeignPrograms(connection));
+  retryWhileBusy(() => dropForeignParts(connection));
   const lost = findLostTables(connection);
   removeStrayPieces(connection);
   retryWhileBusy(() => {
