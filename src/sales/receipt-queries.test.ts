@@ -25,6 +25,10 @@ describe("reading a stored row", () => {
     ],
     [{ lines_json: '{"a":1}' }, { lines: [] }],
     [{ lines_json: "broken" }, { lines: [] }],
+    [
+      { lines_json: '[{"name":{"de":"Tee"},"sku":[{}],"note":{"toString":1},"id":7,"price":3}]' },
+      { lines: [{ name: "", sku: "", note: "", id: 7, price: 3 }] },
+    ],
     [{ lines_json: '[{"note":" "},{"note":" abc "}]', tse_context_json: '{"note":"   "}' }, { note: "abc" }],
   ])("%j", (columns, fields) => {
     const { id } = openReceiptWith({});

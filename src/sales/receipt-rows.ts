@@ -1,4 +1,4 @@
-import { parseJson, trimmedText } from "../base/values";
+import { isRecord, parseJson, trimmedText } from "../base/values";
 import { t } from "../i18n/index";
 import type { SqlRow } from "../platform/sqlite";
 import { toNumber } from "./money";
@@ -118,8 +118,29 @@ export function resolveReceiptNote(lines: readonly ReceiptLine[], context: Recei
 
 export function parseLines(text: unknown): ReceiptLine[] {
   const lines = parseJson(String(text ?? ""));
-  return Array.isArray(lines) ? lines.filter((line) => typeof line === "object" && line !== null) : [];
+  return Array.isArray(lines)
+    ? lines.filter((line) => typeof line === "object" && line !== null).map(clearSpoiltTexts)
+    : [];
 }
+
+const LINE_TEXTS = [
+  "id",
+  "productId",
+  "sku",
+  "name",
+  "imghash",
+  "imageUri",
+  "returnedFromLineId",
+  "note",
+] as const satisfies (keyof ReceiptLine)[];
+
+/** An object can't be shown in a text's place: it would end the screen, also after each restart. */
+function clearSpoiltTexts(line: ReceiptLine): ReceiptLine {
+  const spoilt = LINE_TEXTS.filter((field) => holdsObject(line[field]));
+  return spoilt.length > 0 ? { ...line, ...Object.fromEntries(spoilt.map((field) => [field, ""])) } : line;
+}
+
+const holdsObject = (value: unknown): boolean => (Array.isArray(value) ? value.some(holdsObject) : isRecord(value));
 
 export function parseTseStart(text: unknown): ReceiptTseStart | null {
   const answer = parseRecord(text);
