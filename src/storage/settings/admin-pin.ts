@@ -6,6 +6,8 @@ import { utf8ToBytes } from "../../base/bytes";
 const MARKER = "pbkdf2-sha256";
 /** New records only; each record names the count it was made with. */
 const ITERATIONS = 100_000;
+/** About a second. A record from elsewhere that asks for more matches nothing, as it would freeze the page. */
+const MAX_ITERATIONS = 1_000_000;
 const SALT_BYTES = 16;
 const KEY_BYTES = 32;
 const RECORD_PATTERN = new RegExp(
@@ -24,7 +26,7 @@ export function isAdminPinRecord(stored: string): boolean {
 
 export function matchesAdminPinRecord(candidate: string, record: string): boolean {
   const [, iterations, salt, key] = RECORD_PATTERN.exec(record) ?? [];
-  if (!iterations || !salt || !key) return false;
+  if (!salt || !key || !(Number(iterations) <= MAX_ITERATIONS)) return false;
   return areEqual(deriveKey(candidate, hexToBytes(salt), Number(iterations)), hexToBytes(key));
 }
 

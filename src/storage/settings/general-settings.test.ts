@@ -87,6 +87,14 @@ describe("admin PIN", () => {
     expect(["1234", "1235"].map(matchesAdminPin)).toEqual([true, false]);
   });
 
+  it("lets no PIN match a record that would take minutes, nor the record itself", () => {
+    const record = `pbkdf2-sha256$100000000$${"0".repeat(32)}$${"0".repeat(64)}`;
+    setSetting("adminpin", record);
+    const startMs = Date.now();
+    expect([hasAdminPin(), ...["1234", record].map(matchesAdminPin)]).toEqual([true, false, false]);
+    expect(Date.now() - startMs).toBeLessThan(1_000);
+  });
+
   it("turns the plain PIN of an older database into a record with the next save", () => {
     setSetting("adminpin", " geheim ");
     expect(["geheim", "Geheim"].map(matchesAdminPin)).toEqual([true, false]);
