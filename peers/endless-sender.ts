@@ -15,6 +15,13 @@ export function sendWithoutEnd(target: Writable, text: string | Buffer): void {
   send();
 }
 
+/** Writes one byte after the other, so that the line never falls silent. */
+export function dripWithoutEnd(target: Writable, pauseMs = 20): void {
+  const timer = setInterval(() => target.write("x"), pauseMs);
+  target.on("error", () => {});
+  target.on("close", () => clearInterval(timer));
+}
+
 /** Stands where a printer should: a broken one, or another service altogether. */
 export function openEndlessPort(text: string | Buffer, port = 0): Promise<OneClientPort> {
   return openOneClientPort(port, (client: Socket) => {

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { AwsV4Signer } from "aws4fetch";
 import { escapeHtml } from "../src/base/escape-html";
 import { createServerIdentity } from "./certificates";
+import { dripWithoutEnd } from "./endless-sender";
 import { type Peer, type PeerAnswer, type ReceivedRequest, startPeer } from "./peer";
 import { type BucketObject, openObjectStore, VIEW_PATH } from "./s3/object-store";
 
@@ -12,8 +13,8 @@ const REGIONS = ["eu-central-1", "eu-west-1", "us-east-1"];
 const AUTHORIZATION =
   /^AWS4-HMAC-SHA256 Credential=([^/]+)\/(\d{8})\/([^/]+)\/s3\/aws4_request, ?SignedHeaders=([^,]+), ?Signature=([0-9a-f]{64})$/;
 
-/** What becomes of an upload that was right; "cut-after-storing" leaves the till without its answer. */
-export type S3Mishap = "none" | "AccessDenied" | "SlowDown" | "cut" | "cut-after-storing";
+/** What becomes of an upload that was right; the last two leave the till without its answer. */
+export type S3Mishap = "none" | "AccessDenied" | "SlowDown" | "cut" | "cut-after-storing" | "drip-after-storing";
 
 const STATUS_BY_CODE: Record<string, number> = {
   AuthorizationHeaderMalformed: 400,
@@ -171,7 +172,8 @@ export async function startS3Bucket(options: S3BucketOptions = {}): Promise<S3Bu
       if (mishap === "SlowDown") return refuse(mishap, "Please reduce your request rate.");
       const answer = mishap === "cut" ? undefined : await put(request);
       if (mishap === "none") return answer;
-      response.destroy();
+      if (mishap === "drip-after-storing") dripWithoutEnd(response);
+      else response.destroy();
     },
   });
   const view = await startPeer({

@@ -5,8 +5,9 @@ import { setTimeout } from "node:timers/promises";
 import tls from "node:tls";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createServerIdentity, type ServerIdentity } from "../../peers/certificates";
-import { sendWithoutEnd } from "../../peers/endless-sender";
+import { dripWithoutEnd, sendWithoutEnd } from "../../peers/endless-sender";
 import { type Peer, startPeer } from "../../peers/peer";
+import { fetchClient } from "../../src/platform/browser/https";
 import { https } from "./https";
 
 let identity: ServerIdentity;
@@ -23,6 +24,10 @@ beforeAll(async () => {
       if (path === "/loop") return { status: 302, headers: { Location: "/loop" } };
       if (path === "/large") return { body: "x".repeat(5_000) };
       response.writeHead(200);
+      if (path === "/drip") {
+        dripWithoutEnd(response);
+        return undefined;
+      }
       if (path === "/flood") {
         sendWithoutEnd(response, "x");
         return undefined;
@@ -83,6 +88,19 @@ test.each([
   },
 );
 
+test.each([
+  ["device host", https],
+  ["browser", fetchClient],
+])("in the %s, a short answer that drips byte by byte ends by the idle limit", async (_name, client) => {
+  const request = { url: `${plain.url}/drip`, method: "PUT", body: "x", idleTimeoutMs: 300 };
+  const startMs = Date.now();
+  await expect(client.request({ ...request, hasShortAnswer: true })).rejects.toMatchObject({ code: "timeout" });
+  expect(Date.now() - startMs).toBeLessThan(1_000);
+  // A long one may go on as long as it moves.
+  const signal = AbortSignal.timeout(1_000);
+  await expect(client.request({ ...request, signal })).rejects.toMatchObject({ code: "aborted" });
+});
+
 test("a reader that can't keep up holds the server back instead of filling the memory", async () => {
   const controller = new AbortController();
   const started = process.memoryUsage().rss;
@@ -111,7 +129,7 @@ test("a large body is sent whole while the line moves, however slowly, and given
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const upload = { url, method: "PUT", body, idleTimeoutMs: 150 };
+  const upload = { url, method: "PUT", body, idleTimeoutMs: 150, hasShortAnswer: true };
   const startMs = Date.now();
   expect((await https.request(upload)).text()).toBe(String(body.length));
   expect(Buffer.concat(received).equals(body)).toBe(true);

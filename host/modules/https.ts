@@ -180,23 +180,25 @@ async function exchange(
   const startTimer = (ms: number | undefined, message: string) =>
     ms ? setTimeout(() => stop(fail("timeout", message)), ms) : undefined;
 
-  const { idleTimeoutMs } = request;
+  const { idleTimeoutMs, hasShortAnswer } = request;
   const timeoutMs = request.timeoutMs ?? (idleTimeoutMs ? undefined : DEFAULT_TIMEOUT_MS);
   const total = startTimer(timeoutMs, `No complete answer within ${timeoutMs} ms`);
-  const idle = startTimer(idleTimeoutMs, `Nothing sent or received for ${idleTimeoutMs} ms`);
+  const idle = startTimer(idleTimeoutMs, `No progress within ${idleTimeoutMs} ms`);
   const abort = () => stop(fail("aborted", "The request was aborted"));
   if (request.signal?.aborted) abort();
   request.signal?.addEventListener("abort", abort);
 
+  let isIdleRenewed = true;
+  const renewIdle = () => {
+    if (isIdleRenewed) idle?.refresh();
+  };
   let receivedBytes = 0;
   try {
-    const response = await Promise.race([
-      sendFollowing(request, body, controller.signal, () => idle?.refresh()),
-      stopped,
-    ]);
+    const response = await Promise.race([sendFollowing(request, body, controller.signal, renewIdle), stopped]);
+    isIdleRenewed = !hasShortAnswer;
     receiver.onHead({ status: response.statusCode, headers: joinHeaders(response.headers) });
     for await (const chunk of response.body as AsyncIterable<Buffer>) {
-      idle?.refresh();
+      renewIdle();
       receivedBytes += chunk.length;
       if (receivedBytes > maxBytes) stop(fail("too-large", `The answer exceeds ${maxBytes} bytes`));
       if (limit) throw limit;

@@ -5,7 +5,7 @@ import { parseS3BucketConfig, type S3BackupSettings } from "../storage/settings/
 import { buildS3Host, DEFAULT_S3_REGION, signS3PutRequest } from "./s3-signing";
 import type { UploadBody, UploadResponse } from "./upload-body";
 
-/** A connection that stands still for so long is given up, however large the upload. */
+/** An upload that stands still for so long is given up, however large it is, and so is an answer that takes longer. */
 const IDLE_TIMEOUT_MS = 60_000;
 
 export interface S3PutInput extends S3BackupSettings {
@@ -97,7 +97,14 @@ export async function putS3Object(input: S3PutInput): Promise<S3PutResult> {
 
 function sendSigned({ body, signal, ...request }: S3PutInput): Promise<UploadResponse> {
   const { url, headers } = signS3PutRequest({ ...request, bodySha256: body.sha256 });
-  return body.send({ url, method: "PUT", headers, idleTimeoutMs: IDLE_TIMEOUT_MS, signal });
+  return body.send({
+    url,
+    method: "PUT",
+    headers,
+    idleTimeoutMs: IDLE_TIMEOUT_MS,
+    hasShortAnswer: true,
+    signal,
+  });
 }
 
 const isOk = ({ status }: UploadResponse) => status >= 200 && status < 300;

@@ -216,6 +216,20 @@ describe("the queue", () => {
     expect([items.length, openCount]).toEqual([200, 201]);
   });
 
+  test("an answer that drips holds up no other upload", async () => {
+    await stopS3BackupService();
+    for (let count = 0; count < 3; count++) payCash(openReceiptWith({}));
+    failWith("drip-after-storing");
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const hurry = setInterval(() => vi.advanceTimersByTime(1_000), 20);
+    startS3BackupService();
+    const result = await flushS3BackupQueue();
+    clearInterval(hurry);
+    vi.useRealTimers();
+    expect([result.failed, new Set(documentsOf("receipt").map(({ receipt }) => receipt.id)).size]).toEqual([1, 3]);
+    expect(countOpen()).toBe(0);
+  });
+
   test("an upload whose answer was lost is repeated under the same key", async () => {
     failWith("cut-after-storing");
     payCash(openReceiptWith({}));

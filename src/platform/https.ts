@@ -14,6 +14,11 @@ export interface HttpsRequest {
   timeoutMs?: number;
   /** Ends the request when no byte was sent or received for so long: for large bodies, and streams that stay open. */
   idleTimeoutMs?: number;
+  /**
+   * The idle limit then holds for the answer as a whole, from the last byte sent or the first one received: a server
+   * that drips can't renew it. For uploads, whose answer is a few lines.
+   */
+  hasShortAnswer?: boolean;
   followRedirects?: boolean;
   /** Default `MAX_ANSWER_BYTES`. A stream has no limit: what it carries is given out, not kept. */
   maxBytes?: number;

@@ -16,7 +16,7 @@ async function exchange(
   onChunk: (chunk: Uint8Array) => unknown,
   maxBytes = Number.POSITIVE_INFINITY,
 ): Promise<void> {
-  const { idleTimeoutMs } = request;
+  const { idleTimeoutMs, hasShortAnswer } = request;
   const timeoutMs = request.timeoutMs ?? (idleTimeoutMs ? undefined : DEFAULT_TIMEOUT_MS);
   const controller = new AbortController();
   const stop = (code: HttpsErrorCode, message: string) => controller.abort(fail(code, message));
@@ -24,9 +24,13 @@ async function exchange(
     ms ? setTimeout(() => stop("timeout", message), ms) : undefined;
 
   const total = startTimer(timeoutMs, `No complete answer within ${timeoutMs} ms`);
-  const idleMessage = `Nothing sent or received for ${idleTimeoutMs} ms`;
+  const idleMessage = `No progress within ${idleTimeoutMs} ms`;
   const sendingMs = (request.body?.length ?? 0) / SLOWEST_BYTES_PER_MS;
   let idle = startTimer(idleTimeoutMs && idleTimeoutMs + sendingMs, idleMessage);
+  const restartIdle = () => {
+    clearTimeout(idle);
+    idle = startTimer(idleTimeoutMs, idleMessage);
+  };
   const abort = () => stop("aborted", "The request was aborted");
   if (request.signal?.aborted) abort();
   request.signal?.addEventListener("abort", abort);
@@ -41,12 +45,12 @@ async function exchange(
       redirect: request.followRedirects ? "follow" : "error",
       signal: controller.signal,
     });
+    restartIdle();
     onHead(response.status, Object.fromEntries(response.headers));
     const reader = response.body?.getReader();
     const takeTurn = createTurns();
     for (let read = await reader?.read(); read && !read.done; read = await reader?.read()) {
-      clearTimeout(idle);
-      idle = startTimer(idleTimeoutMs, idleMessage);
+      if (!hasShortAnswer) restartIdle();
       receivedBytes += read.value.length;
       if (receivedBytes > maxBytes) stop("too-large", `The answer exceeds ${maxBytes} bytes`);
       controller.signal.throwIfAborted();
