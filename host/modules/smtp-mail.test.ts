@@ -1,4 +1,7 @@
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { dripWithoutEnd } from "../../peers/endless-sender";
 import { type MailServerOptions, type MailServerPeer, startMailServer } from "../../peers/mail-server";
 import { setDeployment } from "../../src/platform/deployment";
 import type { EmailMessage } from "../../src/platform/smtp-mail";
@@ -80,4 +83,58 @@ test("the wrong port and a server that is switched off are told apart", async ()
   await expect(smtpMail.sendMail(messageFor({}, { port: 465 }))).rejects.toMatchObject({ code: "MAIL_PORT" });
   withAddress("127.0.0.1:1");
   await expect(smtpMail.sendMail(messageFor({}, { port: 465 }))).rejects.toMatchObject({ code: "MAIL_UNREACHABLE" });
+});
+
+describe("minutes that pass in seconds", () => {
+  let hurry: NodeJS.Timeout;
+  beforeAll(() => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    hurry = setInterval(() => vi.advanceTimersByTime(250), 5);
+  });
+  afterAll(() => {
+    clearInterval(hurry);
+    vi.useRealTimers();
+  });
+
+  async function withServer(serve: (client: Socket) => void, run: () => Promise<void>): Promise<void> {
+    const other = createServer(serve).listen(0, "127.0.0.1");
+    await once(other, "listening");
+    const address = `127.0.0.1:${(other.address() as AddressInfo).port}`;
+    setDeployment({ ...server.deployment, serverAddresses: { [`${server.host}:587`]: address } });
+    await run();
+    other.close();
+  }
+
+  test("an answer that drips byte by byte is given up", async () => {
+    const greet = (client: Socket) => {
+      client.write("220 mail\r\n");
+      client.once("data", () => dripWithoutEnd(client));
+    };
+    await withServer(greet, () =>
+      expect(smtpMail.sendMail(messageFor())).rejects.toMatchObject({ code: "MAIL_UNREACHABLE" }),
+    );
+  });
+
+  test("a large mail may take a slow line longer than any answer", async () => {
+    const port = Number(server.deployment.serverAddresses[`${server.host}:587`]!.split(":")[1]);
+    const slowDown = (client: Socket) => {
+      const onward = connect(port, "127.0.0.1");
+      onward.pipe(client);
+      // The rest waits in buffers, and the sender takes it for sent.
+      let slowPieces = 100;
+      client.on("data", (chunk) => {
+        onward.write(chunk);
+        if (slowPieces-- <= 0) return;
+        client.pause();
+        setTimeout(() => client.resume(), 1_000);
+      });
+    };
+    const content = Buffer.alloc(14_000_000);
+    await withServer(slowDown, () =>
+      smtpMail.sendMail(
+        messageFor({ attachments: [{ filename: "a.db", mimeType: "application/x-sqlite3", content }] }),
+      ),
+    );
+    expect(server.mails.at(-1)?.attachments[0]?.size).toBe(content.length);
+  });
 });

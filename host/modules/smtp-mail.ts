@@ -7,6 +7,11 @@ import { createTrust, findServerAddress } from "./https";
 const IMPLICIT_TLS_PORT = 465;
 const CONNECT_TIMEOUT_MS = 15_000;
 const SILENCE_TIMEOUT_MS = 60_000;
+/** From the end of a command or of the mail to the server's complete answer. */
+const ANSWER_TIMEOUT_MS = 60_000;
+const EXCHANGES = ["client", "server", "message"];
+/** "Send the mail": that takes as long as the line needs. */
+const GO_AHEAD = "354";
 
 interface MailError extends Error {
   code?: string;
@@ -28,10 +33,12 @@ export const smtpMail = {
   async sendMail(message) {
     checkMessage(message);
     const { smtp, attachments, ...mail } = message;
-    const transport = createTransport(toOptions(smtp));
+    const answers = limitAnswers();
+    const transport = createTransport({ ...toOptions(smtp), transactionLog: true, logger: answers.logger });
     try {
       const { rejected } = await transport.sendMail({
         ...mail,
+        signal: answers.signal,
         from: smtp.from,
         attachments: attachments.map(({ filename, mimeType, content }) => ({
           filename,
@@ -40,14 +47,34 @@ export const smtpMail = {
         })),
       });
       if (rejected.length > 0) throw fail("MAIL_ADDRESS", `Refused by the server: ${rejected.map(String).join(", ")}`);
-    } catch (error) {
+    } catch (thrown) {
+      const error = answers.signal.aborted ? answers.signal.reason : thrown;
       const failure = FAILURES.find(([, applies]) => applies(error as MailError))?.[0];
       throw failure ? fail(failure, (error as Error).message) : error;
     } finally {
+      answers.stop();
       transport.close();
     }
   },
 } satisfies SmtpMailModule;
+
+/** The library's own limit is renewed by each byte. Its log tells of every command and answer. */
+function limitAnswers() {
+  const controller = new AbortController();
+  let timer: NodeJS.Timeout | undefined;
+  const expire = () => controller.abort(fail("MAIL_UNREACHABLE", "The server did not complete its answer in time"));
+  return {
+    signal: controller.signal,
+    stop: () => clearTimeout(timer),
+    logger: {
+      info({ tnx }: { tnx?: string }, text: string) {
+        if (!EXCHANGES.includes(tnx ?? "")) return;
+        clearTimeout(timer);
+        if (tnx !== "server" || !text.startsWith(GO_AHEAD)) timer = setTimeout(expire, ANSWER_TIMEOUT_MS);
+      },
+    },
+  };
+}
 
 const fail = (code: MailFailure, message: string) => Object.assign(new Error(message), { code });
 
