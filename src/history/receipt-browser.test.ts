@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { insertSumUpTransaction } from "../payments/transaction-store";
 import { getReceipt } from "../sales/receipt-queries";
-import { payCash, resetTill, writeColumns } from "../sales/testing";
+import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
 import { type BoundTse, bindCloudTse, openSignableReceipt } from "../testing/tse-peers";
 import { notifyReceiptTseDataChange } from "../tse/receipt-data-change";
 import { onReceiptTseDataChange, retryReceiptTseFinish } from "../tse/receipt-signing";
@@ -61,4 +62,17 @@ test("a receipt on show follows the end of its card payment that nobody waited f
   writeColumns(id, { status: "parked" });
   browser.followPayment({ receiptId: id, isPaid: false });
   expect(browser.getState()).toMatchObject({ refreshKey: 1, selected: { id, status: "parked" } });
+});
+
+test("an invoice shows no card that was declined before; a card payment shows the one that was charged", () => {
+  const { id } = openReceiptWith({});
+  const showPaid = (paymentMethod: string) => {
+    writeColumns(id, { status: "paid", payment_method: paymentMethod });
+    return new ReceiptBrowser(getReceipt(id)).getState().payment?.cardLast4;
+  };
+  const attempt = { receiptId: id, readerId: "rdr", raw: { status: "FAILED" } };
+  insertSumUpTransaction({ ...attempt, id: "1", foreignTransactionId: "1", status: "failed", cardLast4: "4242" });
+  expect(showPaid("invoice")).toBeUndefined();
+  insertSumUpTransaction({ ...attempt, id: "2", foreignTransactionId: "2", status: "successful", cardLast4: "1881" });
+  expect(showPaid("card")).toBe("1881");
 });

@@ -45,9 +45,11 @@ function selectionOf(
   returns?: readonly Receipt[],
 ): Pick<BrowserState, "selected" | "payment"> {
   const hasPayment = receipt && isPaid(receipt) && receipt.paymentMethod !== "cash";
+  const payment = hasPayment ? getSumUpTransactionForReceipt(receipt.id) : null;
   return {
     selected: attachReturnMeta(receipt, returns),
-    payment: hasPayment ? getSumUpTransactionForReceipt(receipt.id) : null,
+    // A card may have been declined before the receipt was paid otherwise.
+    payment: payment?.stage === "charged" ? payment : null,
   };
 }
 
