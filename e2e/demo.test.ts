@@ -42,6 +42,9 @@ test("the demo starts, and its page shows a new pairing code whenever one is nee
   await page.goto(till!);
   await page.getByTestId("pos-settings").click();
   await page.getByTestId("settings-section-sumup").click();
+  // The form must take what the demo stored.
+  await page.getByTestId("sumup-disconnect").click();
+  await page.getByTestId("sumup-save").click();
   for (const name of ["Theke 2", "Theke 3"]) {
     await access.goto(services!);
     expect(await readField(access, "TSE-Server-Host")).toBe("127.0.0.1");

@@ -1,30 +1,27 @@
 import type { SumUpSettings } from "../src/storage/settings/sumup";
 import type { DemoAccess } from "./demo-page";
 import { startSumUp } from "./sumup";
-import { startWebhookBroker } from "./webhook-broker";
 
 export const DEMO_PAIRING_CODE = "DEMO1234";
 const CARD_COMES_AFTER_MS = 3_000;
 
 /** The demo's card reader, to which a customer's card comes by itself. */
 export async function startDemoCards(port: number) {
-  // The broker's port can't be chosen and may be taken; the till then asks for the payments itself.
-  const broker = await startWebhookBroker().catch(() => null);
   const { merchantCode, apiKey, url, showPairingCode } = await startSumUp({
     port,
     // The same reader at each start: yesterday's payments name it.
     devices: [{ pairingCode: DEMO_PAIRING_CODE, readerId: "rdr_DEMO" }],
     presentsAfterMs: CARD_COMES_AFTER_MS,
-    sendWebhook: broker?.send,
   });
-  const cardSettings = { merchantCode, apiKey, webhook: "https://webhooks.kolvani.example/", ...broker?.access };
+  const account = { merchantCode, apiKey };
   return {
     deployment: { sumUpApiOrigin: url, sumUpAffiliateKey: "sup_afk_demo" },
-    cardSettings,
+    // Older demos stored a broker that the settings form refuses.
+    cardSettings: { ...account, webhook: "", iotEndpoint: "", iotCert: "", iotKey: "", iotCa: "" },
     readAccess: (): DemoAccess => ({
       section: "sumup",
       note: "Der Kopplungscode gilt fünf Minuten und einmal. Diese Seite neu zu laden bringt einen neuen.",
-      entries: { pairingCode: showPairingCode(), ...cardSettings },
+      entries: { pairingCode: showPairingCode(), ...account },
     }),
   };
 }
