@@ -53,6 +53,11 @@ function OpenDialog({ onDismiss, onImported }: Omit<SettingsQrImportDialogProps,
                 {ownSettings}
               </Text>
             )}
+            {state.groups.includes("sumup") && (
+              <Text role="status" variant="bodyMedium" testID="settings-qr-sumup">
+                {t("importExport.qrSumUpSteps")}
+              </Text>
+            )}
             <ErrorText text={state.error} />
           </>
         ) : (

@@ -130,6 +130,7 @@ export const importExport = {
   qrOwnPrefix: "einen anderen Präfix der Belegnummern, sonst vergeben beide dieselben",
   qrOwnSerial: "eine eigene Kassen-Seriennummer für die TSE",
   qrOwnPairing: "eine eigene Kopplung mit dem Sync-Server",
+  qrSumUpSteps: "Für Kartenzahlungen danach unter „SumUp“ die Einstellungen einmal speichern und ein Terminal koppeln.",
   qrWrongSetting: "Der QR-Code hat einen falschen Wert für „{{key}}“: {{reason}}",
   qrCounterError: "Der Belegzähler ist eine ganze Zahl mit höchstens 15 Stellen.",
   qrApplyButton: "Einstellungen übernehmen",
