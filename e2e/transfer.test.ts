@@ -11,7 +11,7 @@ import { findAccessibilityFaults } from "./harness/axe";
 import { Cashier, listGoods } from "./harness/cashier";
 import { screenshot } from "./harness/screenshot";
 import { startShop } from "./harness/shop";
-import { startTill } from "./harness/till";
+import { startTill, type Till } from "./harness/till";
 
 const cleanUps: (() => unknown)[] = [];
 afterEach(async () => {
@@ -132,6 +132,13 @@ function filmPng(path: string, film: string): void {
   writeFileSync(film, Buffer.concat([Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1\nFRAME\n`), light, colour]));
 }
 
+async function loadQrSettings({ page, dataFolder }: Till, settings: object): Promise<void> {
+  const file = join(dataFolder, "qr.json");
+  writeFileSync(file, JSON.stringify({ orvanesettings: 1, ...settings }));
+  await page.getByTestId("settings-qr-import").click();
+  await choose(page, "settings-qr-file", file);
+}
+
 test("settings travel as a QR code, read from its picture and by the camera", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kolvani-"));
   cleanUps.push(() => rmSync(folder, { recursive: true }));
@@ -184,20 +191,16 @@ test("a QR code that leads to another server gets that one no login, and a wrong
   const { page, dataFolder, pageErrors } = shop.till;
   await expect.poll(() => own.requests.length).toBeGreaterThan(0);
   await openSection(page, "importexport");
-  const load = async (settings: object) => {
-    const file = join(dataFolder, "qr.json");
-    writeFileSync(file, JSON.stringify({ orvanesettings: 1, ...settings }));
-    await page.getByTestId("settings-qr-import").click();
-    await choose(page, "settings-qr-file", file);
-    await page.getByTestId("settings-qr-apply").click();
-  };
-  await load({ smtpport: 99999999 });
+  await loadQrSettings(shop.till, { smtpport: 99999999 });
+  await page.getByTestId("settings-qr-apply").click();
   await page.getByText("falschen Wert für „smtpport“: Gültigen Port eingeben").waitFor();
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await screenshot(page, "settings-qr-wrong-value");
   await page.keyboard.press("Escape");
 
-  await load({ synchost: "localhost", syncport: new URL(foreign.url).port, synccert: foreign.caCertificate });
+  const { url, caCertificate: synccert } = foreign;
+  await loadQrSettings(shop.till, { synchost: "localhost", syncport: new URL(url).port, synccert });
+  await page.getByTestId("settings-qr-apply").click();
   await page.getByText("Einstellungen aus QR importiert").waitFor();
   await page.getByTestId("settings-section-sync").click();
   await page.getByTestId("sync-pair").waitFor();
@@ -205,6 +208,30 @@ test("a QR code that leads to another server gets that one no login, and a wrong
   expect(foreign.requests).toEqual([]);
   expect(readSettings(dataFolder)).toMatchObject({ synchost: "localhost", syncauthtoken: "" });
   expect(pageErrors).toEqual([]);
+});
+
+test("a settings QR code tells what card payments still need, and its language waits for a tap", async () => {
+  const till = await startTill();
+  cleanUps.push(till.close);
+  const { page } = till;
+  await openSection(page, "importexport");
+  await loadQrSettings(till, { sumupmerchantcode: "MDEMO123", sumupapikey: "sup_sk_1", language: "en" });
+  await page.getByText("einmal speichern und ein Terminal koppeln").waitFor();
+  await screenshot(page, "settings-qr-sumup");
+  await page.getByTestId("settings-qr-apply").click();
+  await page.getByTestId("settings-section-baseinfo").click();
+  expect(await page.getByTestId("language-en").getAttribute("aria-pressed")).toBe("true");
+  await page.getByText("Belegnummern", { exact: true }).waitFor();
+  await screenshot(page, "settings-qr-language");
+  await page.getByTestId("language-en").click();
+  await page.getByText("Receipt numbers", { exact: true }).waitFor();
+  await page.getByTestId("language-de").click();
+  await page.getByTestId("settings-section-importexport").click();
+  await loadQrSettings(till, { language: "en" });
+  await page.getByTestId("settings-qr-apply").click();
+  await page.getByTestId("settings-section-baseinfo").click();
+  await page.getByTestId("base-info-save").click();
+  await page.getByText("Receipt numbers", { exact: true }).waitFor();
 });
 
 test("a test mail goes out with what stands in the fields, and a refused login says what to do", async () => {

@@ -6,6 +6,7 @@ import { parseReceiptNumberLength, peekNextReceiptId } from "../../sales/receipt
 import {
   DEFAULT_RECEIPT_PREFIX,
   getBaseInfoSettings,
+  getLanguage,
   isCurrencyCode,
   saveBaseInfoSettings,
 } from "../../storage/settings/base-info";
@@ -66,7 +67,7 @@ function NextReceiptId({ nextId }: { nextId: string }) {
 }
 
 export function BaseInfoSettingsForm() {
-  const { t } = use(LocaleContext);
+  const { t, setLocale } = use(LocaleContext);
   const [saved, setSaved] = useState(readFields);
   const [fields, setFields] = useState(saved);
   const [error, setError] = useState("");
@@ -80,6 +81,7 @@ export function BaseInfoSettingsForm() {
     }
     try {
       saveBaseInfoSettings(stored);
+      setLocale(getLanguage());
       setFields(stored);
       setSaved(stored);
       setError("");

@@ -5,7 +5,7 @@ import { BUILT_IN_LANGUAGE_CATALOGS } from "../../i18n/custom-files";
 import { describeFailure } from "../../i18n/failure-text";
 import { CUSTOM_LOCALE, type Locale, refreshCustomLocale } from "../../i18n/index";
 import { LocaleContext } from "../../i18n/providers";
-import { saveBaseInfoSettings } from "../../storage/settings/base-info";
+import { getLanguage, saveBaseInfoSettings } from "../../storage/settings/base-info";
 import { getCustomLanguage, setCustomLanguage } from "../../storage/settings/custom";
 import { AppDialog } from "../../widgets/app-dialog";
 import { AppDialogTitle } from "../../widgets/app-dialog-title";
@@ -25,7 +25,9 @@ const readCustomCatalog = () => getCustomLanguage() as TranslationCatalog | null
 
 /** Every choice here is stored at once. */
 export function BaseInfoLanguage({ onError }: { onError: (message: string) => void }) {
-  const { locale, setLocale, t } = use(LocaleContext);
+  const { setLocale, t } = use(LocaleContext);
+  // A settings QR code may have brought another one than the till speaks.
+  const stored = getLanguage();
   const [editedCatalog, setEditedCatalog] = useState<TranslationCatalog>();
 
   const choose = (language: Locale) => {
@@ -49,7 +51,7 @@ export function BaseInfoLanguage({ onError }: { onError: (message: string) => vo
       <FormHeading isGroup title={t("baseInfo.language")} />
       <SegmentedButtons
         accessibilityLabel={t("baseInfo.language")}
-        value={locale}
+        value={stored}
         onValueChange={choose}
         buttons={(["en", "de", CUSTOM_LOCALE] as const).map((value) => ({
           value,
@@ -57,7 +59,7 @@ export function BaseInfoLanguage({ onError }: { onError: (message: string) => vo
           testID: `language-${value}`,
         }))}
       />
-      {locale === CUSTOM_LOCALE ? (
+      {stored === CUSTOM_LOCALE ? (
         <>
           {getCustomLanguage() && <Text variant="bodyMedium">{t("customSettings.customLanguageActive")}</Text>}
           <CustomSettingsTransfer
@@ -71,14 +73,14 @@ export function BaseInfoLanguage({ onError }: { onError: (message: string) => vo
         </>
       ) : (
         <CustomSettingsTransfer
-          key={locale}
+          key={stored}
           id="custom-language"
           items={[
             {
-              key: locale,
-              label: t(NAME_KEYS[locale]),
+              key: stored,
+              label: t(NAME_KEYS[stored]),
               onDownload: () =>
-                downloadTemplate(LANGUAGE_FILES, locale, BUILT_IN_LANGUAGE_CATALOGS[locale], t(NAME_KEYS[locale])),
+                downloadTemplate(LANGUAGE_FILES, stored, BUILT_IN_LANGUAGE_CATALOGS[stored], t(NAME_KEYS[stored])),
             },
           ]}
         />
