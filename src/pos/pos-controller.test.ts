@@ -6,6 +6,8 @@ import { startReceiptCheckout } from "../sales/receipt-lifecycle";
 import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill } from "../sales/testing";
+import { setSetting, TSE_KEYS } from "../storage/settings-store";
+import { notifyStatusListeners } from "../tse/status";
 import { PosController } from "./pos-controller";
 import { isCatalogFogged } from "./side-panels";
 
@@ -106,4 +108,24 @@ test("the history of day closings leads back step by step to the receipts it was
   expect(state.get()).toMatchObject({ reconciliationsOpen: false, allReceiptsOpen: true });
   panels.close();
   expect(isCatalogFogged(state.get())).toBe(false);
+});
+
+test("the message that no TSE is connected goes with the screen or with a TSE; other lasting ones stay", async () => {
+  const { state, receipts } = pos;
+  const connectTse = (host: string) => {
+    setSetting(TSE_KEYS.serverHost, host);
+    notifyStatusListeners();
+  };
+  const leave = () => navigate.blur!();
+  for (const end of [leave, () => connectTse("1")]) {
+    connectTse("");
+    await receipts.start();
+    expect(state.get().snackbar).toContain("Keine TSE verbunden");
+    end();
+    expect(state.get().snackbar).toBe("");
+  }
+  state.showLastingMessage("Die Karte wurde vielleicht belastet.");
+  connectTse("1");
+  leave();
+  expect(state.get().snackbar).toContain("Karte");
 });

@@ -4,7 +4,7 @@ import { onLeftPaymentSettled } from "../payments/service";
 import { reopenFailedCheckoutReceipts } from "../sales/receipt-lifecycle";
 import { countParkedReceipts, getReceipt, loadLastPaidReceipt, loadOpenReceipt } from "../sales/receipt-queries";
 import { refreshReportDue } from "../sales/reconciliation";
-import { onReceiptTseDataChange } from "../tse/service";
+import { isTseBound, onReceiptTseDataChange, onTseStatusChange } from "../tse/service";
 import type { ScreenNavigation } from "../widgets/navigation";
 import { isNarrowPortraitBottomLayout, subscribeBottomButtonLayout } from "../widgets/window-layout";
 import { CheckoutRuns } from "./checkout-runs";
@@ -76,6 +76,10 @@ export class PosController {
       navigation.addListener("blur", () => {
         this.latestByClock = countReceipts().lastReceiptId;
         keys.detach();
+        this.receipts.takeBackTseMissing();
+      }),
+      onTseStatusChange(() => {
+        if (isTseBound()) this.receipts.takeBackTseMissing();
       }),
       onUiRefresh(() => this.restore()),
       onLeftPaymentSettled(this.receipts.takeSettled),

@@ -44,6 +44,8 @@ import type { PosState } from "./pos-state";
 
 /** Opens, fills, parks and cancels the active receipt. The store is written first; what it refuses changes nothing here. */
 export class ReceiptActions {
+  private tseMissingText = "";
+
   constructor(
     private readonly state: PosState,
     private readonly checkout: CheckoutRuns,
@@ -326,8 +328,15 @@ export class ReceiptActions {
   /** New shop owners meet it at their first press. */
   private tellTseMissing(): void {
     const whatToDo = t("pos.setUpTse", "Set it up in Settings → TSE to start selling.");
-    this.state.showLastingMessage(`${t("errors.tseNotPaired", "No TSE connected")}. ${whatToDo}`);
+    this.tseMissingText = `${t("errors.tseNotPaired", "No TSE connected")}. ${whatToDo}`;
+    this.state.showLastingMessage(this.tseMissingText);
   }
+
+  /** It has been followed, or no longer holds. */
+  readonly takeBackTseMissing = (): void => {
+    const { snackbar } = this.state.get();
+    if (snackbar && snackbar === this.tseMissingText) this.state.showMessage("");
+  };
 
   /** Before a dialog opens whose result could only be refused, or land on the next customer's receipt. */
   private refuseDuringCheckout(): boolean {
