@@ -26,6 +26,7 @@ export function CustomThemeColorEditor({ palette, onPaletteChange }: CustomTheme
   const [editedKey, setEditedKey] = useState<string>();
   const [showMessage, snackbar] = useMessage();
   const base = getEditablePalette(palette);
+  const nameColor = (key: string) => t(`customSettings.colors.${key}`, prettifyPaletteKey(key));
 
   const change = (next: CustomPalette, message: string) => {
     try {
@@ -67,7 +68,7 @@ export function CustomThemeColorEditor({ palette, onPaletteChange }: CustomTheme
             />
             <View style={styles.texts}>
               <Text variant="bodyLarge" numberOfLines={1}>
-                {prettifyPaletteKey(key)}
+                {nameColor(key)}
               </Text>
               <Text variant="bodySmall" numberOfLines={1} style={{ color: colors.onSurfaceVariant }}>
                 {key}
@@ -82,7 +83,7 @@ export function CustomThemeColorEditor({ palette, onPaletteChange }: CustomTheme
       {editedKey !== undefined && (
         <CustomColorDialog
           key={editedKey}
-          label={`${prettifyPaletteKey(editedKey)} (${editedKey})`}
+          label={`${nameColor(editedKey)} (${editedKey})`}
           value={getByPath(base, editedKey) ?? ""}
           onSave={(color) =>
             change(setByPath(base, editedKey, color), t("customSettings.updatedKey", { key: editedKey }))
