@@ -23,11 +23,14 @@ const LETTER_BLOCKS = [
   [0x490, 0x491],
 ];
 
+/** On goods and their prices. */
+const SIGNS = "®™©¾³¹‰";
+
 function listFurtherCharacters(hasGlyph) {
   const letters = LETTER_BLOCKS.flatMap(([first, last]) =>
     Array.from({ length: last - first + 1 }, (_, index) => String.fromCharCode(first + index)),
   );
-  return ["€", ...letters, ..."ȘșȚț"]
+  return ["€", ...letters, ..."ȘșȚț", ...SIGNS]
     .filter((character) => hasGlyph(character) && !CODE_PAGE_437.includes(character))
     .join("");
 }

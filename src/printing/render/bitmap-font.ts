@@ -13,21 +13,21 @@ export const FONTS = {
   B: { data: base64ToBytes(FONT_B_BASE64), width: 9, height: 16 },
 } satisfies Record<string, BitmapFont>;
 
-/** Characters that are drawn as another one. */
-const SUBSTITUTES: Record<string, string> = {
-  "\u00a0": " ",
-  "–": "-",
-  "—": "-",
-  "−": "-",
-  "“": '"',
-  "”": '"',
-  "„": '"',
-  "‘": "'",
-  "’": "'",
-  "•": "·",
-  "…": ".",
-  ẞ: "ß",
+/** What is drawn, and the characters that it stands for. */
+const DRAWN_FOR = {
+  " ": "\u00a0\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u202f\u205f\u3000",
+  "-": "\u2010\u2011‒–—―−",
+  '"': "“”„‟″",
+  "'": "‘’‚‛′´",
+  "/": "⁄",
+  "·": "•",
+  ".": "…",
+  e: "℮",
+  ß: "ẞ",
 };
+const SUBSTITUTES = new Map(
+  Object.entries(DRAWN_FOR).flatMap(([drawn, characters]) => [...characters].map((each) => [each, drawn] as const)),
+);
 const GLYPHS = new Map([...FONT_CHARACTERS].map((character, glyph) => [character, glyph]));
 const QUESTION_MARK = GLYPHS.get("?")!;
 
@@ -37,6 +37,6 @@ const QUESTION_MARK = GLYPHS.get("?")!;
  */
 export function unicodeToCp437(code: number): number {
   const character = String.fromCharCode(code);
-  const drawn = SUBSTITUTES[character] ?? character;
+  const drawn = SUBSTITUTES.get(character) ?? character;
   return GLYPHS.get(drawn) ?? GLYPHS.get(drawn.normalize("NFD").charAt(0)) ?? QUESTION_MARK;
 }

@@ -55,7 +55,9 @@ test("the fonts know European letters, and the bare letter where an accent is fo
   expect(glyphs("AÄöß–…→\tç€ệ😀")).toEqual([
     0x41, 0x8e, 0x94, 0xe1, 0x2d, 0x2e, 0x1a, 0x3f, 0x87, 0x100, 0x65, 0x3f, 0x3f,
   ]);
-  for (const glyph of glyphs("ÇñłŁšŽőřğİșØþĳΩλЖщЇґ")) {
+  expect(glyphs("\u00a0\u202f‑‐″’´⁄")).toEqual(glyphs("  --\"''/"));
+  expect(glyphs("®™©¾³¹‰")).not.toContain(0x3f);
+  for (const glyph of glyphs("ÇñłŁšŽőřğİșØþĳΩλЖщЇґ®™©¾³¹‰")) {
     for (const { data, height } of Object.values(FONTS)) {
       expect(data.subarray(glyph * height * 2, (glyph + 1) * height * 2).some(Boolean)).toBe(true);
     }

@@ -5,6 +5,10 @@ export const MONOSPACE_WIDTH = 48;
 export const TAX_RATE_COL_WIDTH = 6;
 export const TAX_AMOUNT_COL_WIDTH = 12;
 
+/** Counted as characters, those that nobody sees would shift the columns. */
+export const dropInvisible = (text: string): string =>
+  text.normalize().replace(/\p{Default_Ignorable_Code_Point}|(?![\t\r\n])\p{Cc}/gu, "");
+
 export const rule = (): string => "-".repeat(MONOSPACE_WIDTH);
 export const doubleRule = (): string => "=".repeat(MONOSPACE_WIDTH);
 

@@ -1,3 +1,5 @@
+import { dropInvisible } from "./columns";
+
 export type Fields = Readonly<Record<string, string>>;
 
 export interface TemplateValues {
@@ -49,7 +51,9 @@ export function fillTemplate(template: string, { fields, blocks = {}, optional =
       const rows = block && blocks[block.toLowerCase()];
       return rows ? rows.map((row) => fill(inner, { ...fields, ...row })).join("") : fill(part, fields);
     });
-  return filled.replace(/(.*?)(<BR>|<TSEQR\/>|$)/gs, leaveOutBlank).replaceAll(VALUE, "");
+  return dropInvisible(filled)
+    .replace(/(.*?)(<BR>|<TSEQR\/>|$)/gs, leaveOutBlank)
+    .replaceAll(VALUE, "");
 }
 
 /** A blank value takes its comma along, and the whole line if that holds no other. */

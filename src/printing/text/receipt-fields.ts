@@ -15,7 +15,7 @@ import { hasStatus, readPaymentMethod } from "../../sales/receipt-state";
 import type { PaymentMethod, Receipt, ReceiptLine } from "../../sales/types";
 import type { BaseInfoSettings } from "../../storage/settings/base-info";
 import type { ReadClock } from "./clock";
-import { formatTaxTableLine, formatTextAmount, textCurrencySymbol } from "./columns";
+import { dropInvisible, formatTaxTableLine, formatTextAmount, textCurrencySymbol } from "./columns";
 import type { TemplateValues } from "./markup";
 
 /** A shop may not have entered them. */
@@ -111,10 +111,7 @@ export function buildReceiptValues(source: ReceiptSource): TemplateValues {
 /** The name gives way to the rebate: "−12%" cut to "−1" would be another rebate. */
 function describeLine(line: ReceiptLine, locale: string): string {
   // Shop systems have names of several lines, which would break the columns.
-  const name =
-    trimmedText(line.name)
-      .normalize()
-      .replace(/[\r\n\t]+/g, " ") || tFor(locale, "print.item");
+  const name = dropInvisible(trimmedText(line.name)).replace(/[\r\n\t]+/g, " ") || tFor(locale, "print.item");
   const rebate = clampRebatePct(line.rebatePct);
   const pct = String(roundToCents(rebate)).replace(".", ",");
   const rebateText = rebate > 0 ? ` ${tFor(locale, "print.lineRebate", { pct })}` : "";

@@ -5,6 +5,7 @@ import type { Receipt, Reconciliation, ReconciliationReport } from "../../sales/
 import type { ReadClock } from "./clock";
 import {
   doubleRule,
+  dropInvisible,
   formatTextAmount,
   pairLine,
   rule,
@@ -60,8 +61,8 @@ export function buildReconciliationFields({ report, locale, readClock }: ReportS
 
   return {
     report_title: label("reportTitle"),
-    company_line: pairLine(label("company"), report.company.normalize()),
-    location_line: pairLine(label("location"), report.locationName.normalize()),
+    company_line: pairLine(label("company"), dropInvisible(report.company)),
+    location_line: pairLine(label("location"), dropInvisible(report.locationName)),
     tax_id_line: pairLine(label("taxId"), report.revenueTaxId),
     report_no_line: label("reportNo", { id: report.reconciliation.id }).trimEnd(),
     date_line: pairLine(label("date"), formatTime(report.reconciliation.createdAt)),

@@ -88,6 +88,14 @@ test("a cash receipt in the columns of the default template", () => {
   ]);
 });
 
+test("characters that nobody sees leave no gap and no column out of place", () => {
+  const print = (name: string, company: string) =>
+    buildReceiptText(receipt({ lines: [line({ name })] }), { baseInfo: { company } });
+  expect(print("Gold\u00adbären\u200b, 1\u2060\ufeff kg", "Laden\u200e am\u00ad Markt\u001d")).toBe(
+    print("Goldbären, 1 kg", "Laden am Markt"),
+  );
+});
+
 test.each<[string, object, string[]]>([
   ["nothing", {}, []],
   ["the town", { city: "Ulm" }, ["Ulm"]],

@@ -1,6 +1,8 @@
+import { dropInvisible } from "./columns";
+
 /** Lines of at most so many characters; words that are longer are cut. */
 export function wrapText(text: string | null | undefined, columns: number): string[] {
-  const content = text ?? "";
+  const content = dropInvisible(text ?? "");
   return content.trim() ? content.split(/\r?\n/).flatMap((piece) => wrapPiece(piece.trimEnd(), columns)) : [""];
 }
 
