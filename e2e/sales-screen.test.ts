@@ -18,6 +18,27 @@ test("the status tile opens what it says, also right after a day closing", async
   await expect.poll(() => page.getByTestId("log").textContent()).toBe("recon info");
 });
 
+test("screen readers get the amounts that buttons show beside their names", async () => {
+  const page = await open("scene=sales");
+  for (let tap = 0; tap < 2; tap++) await tile(page, 2).click();
+  await page.getByTestId("receipt-action-cash").click();
+  await page.getByTestId("dialog-cash-checkout").waitFor();
+  const devTools = await page.context().newCDPSession(page);
+  const readDescription = async (name: string) => {
+    const { root } = await devTools.send("DOM.getDocument");
+    const { nodes } = await devTools.send("Accessibility.queryAXTree", {
+      nodeId: root.nodeId,
+      accessibleName: name,
+      role: "button",
+    });
+    return String(nodes[0]?.description?.value).replace(/\s+/g, " ");
+  };
+  expect(await readDescription("Gegeben")).toBe("5,00 €");
+  await page.keyboard.press("Escape");
+  expect(await readDescription("Brezel")).toBe("2,50 €");
+  expect(await readDescription("Brezel bearbeiten")).toBe("2 × 2,50 € 5,00 €");
+});
+
 test("after a hit of the search, the next scan sells; what was searched for stays in its field", async () => {
   const page = await open("scene=sales");
   await page.getByTestId("pos-search").click();

@@ -194,7 +194,7 @@ function NewOrder({ order }: { order: SyncOrder }) {
   const sum = formatMoney(total, { currency });
   return (
     <>
-      <Text variant="bodyLarge" numberOfLines={1}>
+      <Text aria-hidden variant="bodyLarge" numberOfLines={1}>
         {orderLabel(order)}
       </Text>
       <Text variant="bodySmall" numberOfLines={1} style={{ color: colors.onSurfaceVariant }}>

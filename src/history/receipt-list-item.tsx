@@ -1,4 +1,4 @@
-import { type ReactNode, use } from "react";
+import { type ReactNode, use, useId } from "react";
 import { StyleSheet, View } from "react-native";
 import { formatMoney } from "../i18n";
 import { LocaleContext } from "../i18n/providers";
@@ -19,18 +19,22 @@ export interface ListRowProps {
   end?: ReactNode;
 }
 
-/** Two lines, and what stands at their end. */
+/** Two lines, and what stands at their end. Screen readers read them after the name, which is hidden there. */
 export function ListRow({ children, end, ...press }: ListRowProps) {
   const { colors } = useAppTheme();
+  const textsId = useId();
   return (
     <PressArea
       {...press}
+      describedBy={textsId}
       style={({ pressed, hovered }) => [
         styles.row,
         (pressed || hovered) && { backgroundColor: colors.surfaceContainerHigh },
       ]}
     >
-      <View style={styles.texts}>{children}</View>
+      <View id={textsId} style={styles.texts}>
+        {children}
+      </View>
       {end}
     </PressArea>
   );
@@ -48,7 +52,7 @@ export function ReceiptNumbers({
   const order = receipt.externalOrderNumber?.trim();
   return (
     <Text variant="bodyLarge" numberOfLines={1}>
-      {receipt.id}
+      <Text aria-hidden>{receipt.id}</Text>
       {customer && (
         <Text variant="labelMedium" style={{ color: colors.primary }}>
           {` · ${t("receipt.customerNo", "Customer no. {{number}}", { number: customer })}`}

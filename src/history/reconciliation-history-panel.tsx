@@ -81,7 +81,7 @@ export function ReconciliationHistoryPanel(props: ReconciliationHistoryPanelProp
         documentScroll={documentScroll}
         renderRow={(item) => (
           <ListRow accessibilityLabel={`#${item.id}`} testID={`closing-row-${item.id}`} onPress={() => onSelect(item)}>
-            <Text variant="bodyLarge" numberOfLines={1}>{`#${item.id}`}</Text>
+            <Text aria-hidden variant="bodyLarge" numberOfLines={1}>{`#${item.id}`}</Text>
             <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
               {item.createdAt ? formatDateTime(new Date(item.createdAt), locale) : "—"}
             </Text>

@@ -1,4 +1,4 @@
-import { use } from "react";
+import { use, useId } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
@@ -23,9 +23,10 @@ export function CashAmountDisplays(props: CashAmountDisplaysProps) {
   const { t } = use(LocaleContext);
   const formatMoney = useFormatMoney();
   const gap = compact ? 8 : 10;
+  const givenId = useId();
   const givenLabel = t("cash.cashGiven", "Cash given");
   const givenCard = given != null && (
-    <AmountCard label={givenLabel} value={formatMoney(given)} compact={compact} emphasised />
+    <AmountCard label={givenLabel} value={formatMoney(given)} valueId={givenId} compact={compact} emphasised />
   );
   return (
     <View testID={testID} style={[styles.column, { gap }, style]}>
@@ -40,6 +41,7 @@ export function CashAmountDisplays(props: CashAmountDisplaysProps) {
       {givenCard && onGivenPress ? (
         <PressArea
           accessibilityLabel={givenLabel}
+          describedBy={givenId}
           onPress={onGivenPress}
           style={({ pressed, hovered }) => ({ opacity: pressed ? 0.8 : hovered ? 0.9 : 1 })}
         >
@@ -55,11 +57,12 @@ export function CashAmountDisplays(props: CashAmountDisplaysProps) {
 interface AmountCardProps {
   label: string;
   value: string;
+  valueId?: string;
   compact: boolean;
   emphasised?: boolean;
 }
 
-function AmountCard({ label, value, compact, emphasised = false }: AmountCardProps) {
+function AmountCard({ label, value, valueId, compact, emphasised = false }: AmountCardProps) {
   const { colors } = useAppTheme();
   const valueVariant = emphasised
     ? ({ regular: "headlineSmall", compact: "titleLarge" } as const)
@@ -83,7 +86,7 @@ function AmountCard({ label, value, compact, emphasised = false }: AmountCardPro
       >
         {label}
       </Text>
-      <Text variant={valueVariant[compact ? "compact" : "regular"]} numberOfLines={1}>
+      <Text id={valueId} variant={valueVariant[compact ? "compact" : "regular"]} numberOfLines={1}>
         {value}
       </Text>
     </View>

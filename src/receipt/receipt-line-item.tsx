@@ -1,4 +1,4 @@
-import { memo, use, useState } from "react";
+import { memo, use, useId, useState } from "react";
 import { Image, StyleSheet, type TextStyle, View, type ViewStyle } from "react-native";
 import { useFormatMoney } from "../i18n/currency-context";
 import { LocaleContext } from "../i18n/providers";
@@ -60,13 +60,14 @@ export const ReceiptLineItem = memo(function ReceiptLineItem(props: ReceiptLineI
   const { line, index = 0, flashKind = null, flashToken = null, onPress } = props;
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
+  const [detailsId, totalsId] = [useId(), useId()];
   const background = index % 2 === 0 ? colors.surfaceContainerLow : colors.surfaceContainerHighest;
   const content = (
     <>
       <LineFlash kind={flashKind} token={flashToken} />
       <LineThumbnail key={`${line.productId} ${line.imghash} ${line.imageUri}`} line={line} />
-      <LineDescription line={line} />
-      <LineTotals line={line} />
+      <LineDescription line={line} detailsId={detailsId} />
+      <LineTotals line={line} id={totalsId} />
     </>
   );
   const testID = `receipt-line-${line.id}`;
@@ -81,6 +82,7 @@ export const ReceiptLineItem = memo(function ReceiptLineItem(props: ReceiptLineI
     <PressArea
       testID={testID}
       accessibilityLabel={t("receipt.editItem", "Edit {{name}}", { name: line.name })}
+      describedBy={`${detailsId} ${totalsId}`}
       onPress={() => onPress(line.id)}
       style={({ pressed }) => [styles.row, { backgroundColor: pressed ? colors.surfaceContainerHigh : background }]}
     >
@@ -123,7 +125,7 @@ function LineThumbnail({ line }: { line: ReceiptLine }) {
   );
 }
 
-function LineDescription({ line }: { line: ShownLine }) {
+function LineDescription({ line, detailsId }: { line: ShownLine; detailsId: string }) {
   const { t } = use(LocaleContext);
   const { colors } = useAppTheme();
   const formatMoney = useFormatMoney();
@@ -138,7 +140,7 @@ function LineDescription({ line }: { line: ShownLine }) {
       <Text variant="bodyLarge" numberOfLines={isPosDialogSmall() ? 1 : undefined} style={[styles.name, struck]}>
         {line.name}
       </Text>
-      <View style={styles.details}>
+      <View id={detailsId} style={styles.details}>
         <Text variant="bodyMedium" style={[styles.detail, { color: colors.onSurfaceVariant }, struck]}>
           {`${line.qty} × ${price}${reducedPrice}`}
         </Text>
@@ -166,12 +168,12 @@ function LineDescription({ line }: { line: ShownLine }) {
   );
 }
 
-function LineTotals({ line }: { line: ShownLine }) {
+function LineTotals({ line, id }: { line: ShownLine; id: string }) {
   const { colors } = useAppTheme();
   const formatMoney = useFormatMoney();
   if (line.price == null) {
     return (
-      <Text variant="titleSmall" style={styles.totals}>
+      <Text id={id} variant="titleSmall" style={styles.totals}>
         ?
       </Text>
     );
@@ -179,7 +181,7 @@ function LineTotals({ line }: { line: ShownLine }) {
   const gross = receiptLineGrossTotal(line);
   const total = receiptLineTotal(line);
   return (
-    <View style={styles.totals}>
+    <View id={id} style={styles.totals}>
       {clampRebatePct(line.rebatePct) > 0 && (
         <Text
           variant="bodySmall"

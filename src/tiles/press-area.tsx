@@ -34,6 +34,8 @@ export interface PressAreaProps {
   disabled?: boolean;
   testID?: string;
   accessibilityLabel?: string;
+  /** Ids of what it shows beside its name, which screen readers would leave out. */
+  describedBy?: string;
   accessibilityRole?: AccessibilityRole;
   accessibilityState?: AccessibilityState;
   /** Takes presses, but neither the keyboard nor screen readers find it. */
@@ -159,12 +161,13 @@ export class PressArea extends Component<PressAreaProps, PressState> {
       onKeyUp: this.onKeyUp,
       onBlur: this.pressOut,
     } as unknown as ViewProps;
-    const { testID, accessibilityLabel, accessibilityRole = "button" } = rest;
+    const { testID, accessibilityLabel, describedBy, accessibilityRole = "button" } = rest;
     return (
       <View
         {...domProps}
         testID={testID}
         accessibilityLabel={accessibilityLabel}
+        aria-describedby={describedBy}
         accessibilityRole={accessibilityRole}
         accessibilityState={disabled ? { ...accessibilityState, disabled: true } : accessibilityState}
         aria-hidden={hidden || undefined}

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, use } from "react";
+import { memo, type ReactNode, use, useId } from "react";
 import { StyleSheet } from "react-native";
 import placeholderUrl from "../../assets/product-placeholder.svg";
 import { formatMoney, t } from "../../i18n";
@@ -32,12 +32,14 @@ export const CatalogTile = memo(function CatalogTile(props: CatalogTileProps) {
   use(LocaleContext);
   const theme = useAppTheme();
   const currency = use(CurrencyContext);
-  return props.size > 0 ? <CatalogTileButton {...props} theme={theme} currency={currency} /> : null;
+  const faceId = useId();
+  return props.size > 0 ? <CatalogTileButton {...props} theme={theme} currency={currency} faceId={faceId} /> : null;
 });
 
 interface ButtonProps extends CatalogTileProps, PressableTileProps {
   theme: AppTheme;
   currency: string;
+  faceId: string;
 }
 
 interface ButtonState extends PressableTileState {
@@ -55,18 +57,22 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
   }
 
   override getPressableProps(): ExtraPressProps {
-    const { item, onTilePress, theme } = this.props;
+    const { item, faceId, onTilePress, theme } = this.props;
     return {
       onPress: () => onTilePress(item),
       testID: `catalog-tile-${item.type}-${item.id}`,
       accessibilityLabel: item.name || item.type,
+      describedBy: item.type === "product" ? faceId : undefined,
       style: [styles.tile, { backgroundColor: theme.colors.tileBackground }],
     };
   }
 
   override renderContent(): ReactNode {
+    const { size, faceId } = this.props;
     return (
-      <div className={this.props.size < TINY_TILE ? "tiny catalog-tile" : "catalog-tile"}>{this.renderFace()}</div>
+      <div id={faceId} className={size < TINY_TILE ? "tiny catalog-tile" : "catalog-tile"}>
+        {this.renderFace()}
+      </div>
     );
   }
 
@@ -113,7 +119,7 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
       <>
         {this.renderPicture(item, placeholderUrl)}
         <div className="band">
-          <div className="name" style={fitLettering(item.name, size, 12)}>
+          <div aria-hidden className="name" style={fitLettering(item.name, size, 12)}>
             {item.name}
           </div>
           <div className="price" style={fitLettering(price, size, 20, NOWHERE)}>
