@@ -54,6 +54,8 @@ export function listRecords(value: unknown): JsonRecord[] {
 
 /** Undefined for text that is no JSON: stored settings may come from an import. */
 export function parseJson(text: string): unknown {
+  // Most settings are empty, and an error takes a hundred times longer than the answer.
+  if (text === "") return undefined;
   try {
     return JSON.parse(text);
   } catch {

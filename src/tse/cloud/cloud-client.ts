@@ -86,13 +86,15 @@ async function sendTransaction(
   reasonMembers?: readonly string[],
 ): Promise<JsonRecord> {
   const url = `${tseBaseUrl(connection.serverHost, connection.serverPort)}${path}`;
-  console.log("[TSE] →", method, url);
-  console.log("[TSE]   request body:", JSON.stringify(body, null, 2));
-  const result = await tseRequest(connection, path, {
+  const answering = tseRequest(connection, path, {
     method,
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify(body),
   });
+  // The customer waits for the answer, not for the log.
+  console.log("[TSE] →", method, url);
+  console.log("[TSE]   request body:", JSON.stringify(body, null, 2));
+  const result = await answering;
   console.log("[TSE] ←", method, url, `HTTP ${result.status}`);
   console.log("[TSE]   response body:", JSON.stringify(result.body, null, 2));
   if (!result.ok) throw describeHttpFailure(result, what, reasonMembers);
