@@ -1,8 +1,13 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
+import { chromium } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { startS3Bucket } from "../peers/s3-bucket";
 import { DB_NAME } from "../src/storage/schema-layout";
+import { DatabaseHarness } from "./database/harness";
 import { findAccessibilityFaults } from "./harness/axe";
 import { Cashier, listGoods } from "./harness/cashier";
 import { screenshot } from "./harness/screenshot";
@@ -68,3 +73,119 @@ test("what finds no room beside the sales is named, also after a restart, and ma
   await cashier.page.getByText("alle Datensicherungen hochgeladen").waitFor();
   expect([...s3Bucket.objects.keys()].filter((key) => key.endsWith(".tar"))).toHaveLength(1);
 }, 90_000);
+
+const NO_MOUNT = "no file system can be mounted here";
+
+interface SmallDisk {
+  folder: string;
+  fillUpTo(freeBlocks: number): void;
+  clear(): void;
+}
+
+/** A file system of its own, which only root can make. */
+function mountSmallDisk(folder = mkdtempSync(join(tmpdir(), "kolvani-disk-"))): SmallDisk | undefined {
+  cleanUps.push(() => rmSync(folder, { recursive: true }));
+  if (spawnSync("mount", ["-t", "tmpfs", "-o", "size=128m", "tmpfs", folder]).status !== 0) return undefined;
+  cleanUps.push(() => spawnSync("umount", ["--lazy", folder]));
+  const filler = join(folder, "filler");
+  return {
+    folder,
+    fillUpTo(freeBlocks) {
+      const { bavail, bsize } = statfsSync(folder);
+      writeFileSync(filler, Buffer.alloc((bavail - freeBlocks) * bsize));
+    },
+    clear: () => rmSync(filler),
+  };
+}
+
+test.for(["device", "browser"] as const)(
+  "%s build: a full disk is named; a reserve frees its room",
+  async (build, { skip }) => {
+    const harness = new DatabaseHarness();
+    cleanUps.push(() => harness.stop());
+    await harness.start();
+    const disk = mountSmallDisk(join(harness.folder, "data"));
+    if (!disk) return skip(NO_MOUNT);
+    // Without a profile, the browser's private files lie in its memory.
+    harness.context = await chromium.launchPersistentContext(join(disk.folder, "profile"), {
+      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+      args: ["--no-sandbox"],
+    });
+    cleanUps.push(() => harness.context.close());
+    const page = await harness.openPage();
+    await page.exposeFunction("fillDisk", () => disk.fillUpTo(3));
+    const outcomes = await page.evaluate(async (build) => {
+      const engine = await tools.open[build]();
+      const database = engine.open("test.db");
+      database.execute("CREATE TABLE entry (bytes)");
+      const attempt = (step: () => unknown) => {
+        try {
+          step();
+          return "done";
+        } catch (error) {
+          return (error as { code?: string }).code;
+        }
+      };
+      const store = () => database.execute("INSERT INTO entry VALUES (zeroblob(1000000))");
+      engine.makeReserve();
+      await (globalThis as unknown as { fillDisk(): Promise<void> }).fillDisk();
+      const steps = [store, engine.makeReserve, engine.giveUpReserve, store, engine.makeReserve, store];
+      return steps.map(attempt);
+    }, build);
+    expect(outcomes).toEqual(["SQLITE_FULL", "done", "done", "done", "ENOSPC", "done"]);
+  },
+);
+
+test("on a disk with ever less room, the TSE has signed exactly what the receipts say", async ({ skip }) => {
+  const disk = mountSmallDisk();
+  if (!disk) return skip(NO_MOUNT);
+  const shop = await startShop({ dataFolder: disk.folder });
+  cleanUps.push(shop.close);
+  const cashier = new Cashier(shop.till.page);
+  cashier.page.setDefaultTimeout(10_000);
+  const { unit } = shop.tse;
+  const isRefused = cashier.page.getByText("Der Speicherplatz ist voll. Es wurde nichts gespeichert", { exact: false });
+  /** Answers whether the sale was made. */
+  const finishSale = async () => {
+    await isRefused.waitFor({ state: "hidden" });
+    await cashier.beginCashPayment();
+    await cashier.get("panel-receipt-detail").or(isRefused).first().waitFor();
+    if (await isRefused.isVisible()) return false;
+    await cashier.press("panel-receipt-detail-close");
+    return true;
+  };
+  const sellOnFullDisk = async (freeBlocks: number) => {
+    await cashier.scan(GOODS.barcode);
+    await cashier.page.getByText("Warten auf TSE…").waitFor({ state: "hidden" });
+    disk.fillUpTo(freeBlocks);
+    const isSold = await finishSale();
+    disk.clear();
+    return isSold;
+  };
+
+  let refusals = 0;
+  for (let freeBlocks = 10; freeBlocks >= 0; freeBlocks--) {
+    await cashier.scan(GOODS.barcode);
+    expect(await finishSale()).toBe(true);
+    expect(await sellOnFullDisk(freeBlocks)).toBe(true);
+    const signatures = unit.log.length;
+    if (await sellOnFullDisk(freeBlocks)) continue;
+    refusals++;
+    // Only its start: it is open still, and may change.
+    expect(unit.log.length).toBe(signatures + 1);
+    await cashier.scan(GOODS.barcode);
+    expect(await finishSale()).toBe(true);
+  }
+  expect(refusals).toBeGreaterThan(3);
+
+  const sales = new Database(join(disk.folder, DB_NAME))
+    .prepare(
+      `SELECT CAST(tse_finish_json ->> 'signatureCounter' AS INTEGER) AS signatureCounter,
+         tse_context_json ->> 'processData' AS processData, status FROM receipts ORDER BY 1`,
+    )
+    .all();
+  const signed = unit.log.filter(({ operation }) => operation === "FinishTransaction");
+  expect(sales).toEqual(
+    signed.map(({ signatureCounter, processData }) => ({ signatureCounter, processData, status: "paid" })),
+  );
+}, 120_000);

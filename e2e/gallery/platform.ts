@@ -9,7 +9,15 @@ export async function installGalleryPlatform(): Promise<void> {
   const open = () => connectInProcess(openWasmDatabase(sqlite, new sqlite.oo1.DB(":memory:")));
   const refuse = () => Promise.reject(new Error("No network in the gallery"));
   installPlatform({
-    sqlite: { open, location: "", copyFile: refuse, setFileAside: refuse, replaceFile: refuse },
+    sqlite: {
+      open,
+      location: "",
+      copyFile: refuse,
+      setFileAside: refuse,
+      replaceFile: refuse,
+      makeReserve() {},
+      giveUpReserve() {},
+    },
     https: { request: refuse, stream: refuse },
     modules: {},
   });

@@ -33,7 +33,7 @@ export interface ShopOptions extends TillOptions {
 /** A till ready for the first customer: a bakery's goods, and a cloud TSE that it is bound to. */
 export async function startShop(options: ShopOptions = {}): Promise<Shop> {
   const { productCount, syncServer, s3Bucket, mailServer, cards, ...tillOptions } = options;
-  const dataFolder = mkdtempSync(join(tmpdir(), "kolvani-shop-"));
+  const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), "kolvani-shop-"));
   const tse = await startCloudTse();
   const { hostname, port } = new URL(tse.url);
   const deployment = {
@@ -63,7 +63,7 @@ export async function startShop(options: ShopOptions = {}): Promise<Shop> {
       },
     });
   }
-  const start = () => startTill({ dataFolder, ...tillOptions, deployment });
+  const start = () => startTill({ ...tillOptions, dataFolder, deployment });
   const shop: Shop = {
     till: await start(),
     tse,
@@ -77,7 +77,7 @@ export async function startShop(options: ShopOptions = {}): Promise<Shop> {
     async close() {
       await shop.till.close();
       await tse.close();
-      rmSync(dataFolder, { recursive: true, force: true });
+      if (!options.dataFolder) rmSync(dataFolder, { recursive: true, force: true });
     },
   };
   return shop;

@@ -89,5 +89,7 @@ export function createFileEngine(folder: string): SqliteEngine {
     copyFile: async (name) => name,
     setFileAside: async (name) => name,
     replaceFile: async (name) => name,
+    makeReserve: () => {},
+    giveUpReserve: () => {},
   };
 }

@@ -7,6 +7,7 @@ import {
   replaceDatabaseFile,
   setDatabaseFileAside,
 } from "./database-files";
+import { giveUpReserve, makeReserve } from "./reserve";
 import type { ThreadData, ThreadReply, ThreadRequest } from "./thread-messages";
 
 const { dataFolder } = workerData as ThreadData;
@@ -16,6 +17,8 @@ const session = createDatabaseSession((name) => openDatabaseFile(dataFolder, che
   copyFile: (name) => [copyDatabaseFile(dataFolder, checkDatabaseName(name))],
   setFileAside: (name) => [setDatabaseFileAside(dataFolder, checkDatabaseName(name))],
   replaceFile: (name) => [replaceDatabaseFile(dataFolder, checkDatabaseName(name))],
+  makeReserve: () => makeReserve(dataFolder),
+  giveUpReserve: () => giveUpReserve(dataFolder),
 });
 
 port.on("message", (message: ThreadRequest) => {

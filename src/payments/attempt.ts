@@ -3,6 +3,7 @@ import { reopenReceiptFromCheckout, resolveReceiptCurrency, startReceiptCheckout
 import { ReceiptNotMutableError } from "../sales/receipt-rows";
 import type { Receipt } from "../sales/types";
 import { runInTransaction } from "../storage/database";
+import { requireReserve } from "../storage/reserve";
 import { isSumUpConfigured } from "../storage/settings/sumup";
 import { CardPaymentError } from "./card-errors";
 import { deleteSumUpTransaction, insertSumUpTransaction, type SumUpTransaction } from "./transaction-store";
@@ -40,6 +41,7 @@ export function beginAttempt(
   receipt: Receipt,
   attempt: { id: string; readerId: string; clientTransactionId?: string },
 ): SumUpTransaction {
+  requireReserve();
   const amountMinor = toCents(receiptTotal(receipt));
   const currency = resolveReceiptCurrency();
   const { id, lines } = receipt;

@@ -11,6 +11,7 @@ import { getReceipt } from "../sales/receipt-queries";
 import { isReceiptInCheckout } from "../sales/running-checkouts";
 import { getSalesServices, type PaidByCard } from "../sales/services";
 import { runInTransaction } from "../storage/database";
+import { storeSurely } from "../storage/reserve";
 import { CardPaymentError, CheckoutSupersededError } from "./card-errors";
 import { type SumUpTimer, sumupLog } from "./log";
 import { publishSurplusCharges } from "./surplus-charges";
@@ -89,7 +90,7 @@ export async function applyPaid(
 ): Promise<CardPaymentResult> {
   const { receiptId, txn } = resolveReceiptForTransaction(given, data);
   (timer?.log ?? sumupLog)("[SumUp] Payment successful", data);
-  bookCharge(txn, data, isInBackground);
+  storeSurely(() => bookCharge(txn, data, isInBackground));
   const services = getSalesServices();
   try {
     await services.finishTseTransaction(receiptId, "card");

@@ -6,6 +6,7 @@ import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
 import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
+import { spendReserve } from "../testing/full-disk";
 import { beginAttempt } from "./attempt";
 import {
   cancelSoloCheckoutForUpdate,
@@ -90,6 +91,7 @@ test.each<[name: string, spoil: () => void, message: RegExp]>([
   ["there is no network", () => shop.cards.setFaults({ drop: true }), /nicht erreichbar/],
   ["the card service is out of order", () => shop.cards.setFaults({ failStatus: 503 }), /nicht erreichbar/],
   ["the key was withdrawn", () => shop.cards.setFaults({ failStatus: 401 }), /API Error/],
+  ["the disk is full", spendReserve, /no space/],
 ])("refused while %s: the receipt stays open and without an attempt", async (_name, spoil, message) => {
   const receipt = openReceiptWith({});
   spoil();

@@ -41,4 +41,8 @@ export interface SqliteEngine {
   setFileAside(name: string): Promise<string>;
   /** Exchanges the file for the one that was made ready. Answers where the former one lies. */
   replaceFile(name: string): Promise<string>;
+  /** Some megabytes beside the databases that nothing else can take. One that is there already stays. */
+  makeReserve(): void;
+  /** The room is free as soon as this returns. */
+  giveUpReserve(): void;
 }

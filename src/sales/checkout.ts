@@ -2,6 +2,8 @@ import { toNumberOrNull } from "../base/values";
 import { describeFailure } from "../i18n/failure-text";
 import { t } from "../i18n/index";
 import { holdDatabase, isDatabaseBeingExchanged } from "../storage/database-replaced";
+import { findDatabaseTrouble } from "../storage/database-trouble";
+import { requireReserve } from "../storage/reserve";
 import { isCashMovementReceipt } from "./cash-movement-lines";
 import type { CheckoutScreen } from "./checkout-state";
 import { receiptWriteArgs } from "./line-operations";
@@ -178,7 +180,7 @@ export async function checkoutInvoiceActiveReceipt(args: CheckoutArgs): Promise<
   );
 }
 
-/** A TSE that fails never stops the sale: its engine signs the paid receipt later. */
+/** A TSE that fails never stops the sale: its engine signs the paid receipt later. A full disk does. */
 async function completeCheckout(
   { screen }: CheckoutArgs,
   receipt: Receipt,
@@ -189,11 +191,13 @@ async function completeCheckout(
   const release = holdReceiptForCheckout(receipt.id);
   const releaseDatabase = holdDatabase();
   try {
+    requireReserve();
     screen.showPayment({ by: method, receiptId: receipt.id });
     try {
       // The screen may not know yet that it was paid by card or cancelled; the TSE would sign it as a cash sale.
       await services.finishTseTransaction(receipt.id, method, { isOnlyIfOpen: true });
     } catch (error) {
+      if (findDatabaseTrouble(error) === "full") throw error;
       console.error(`[TSE] Finish failed during ${method} checkout:`, error);
     }
     const paidReceipt = complete();

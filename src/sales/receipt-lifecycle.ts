@@ -1,6 +1,7 @@
 import { trimmedText } from "../base/values";
 import type { SqlValue } from "../platform/sqlite";
 import { initDatabase, runInTransaction } from "../storage/database";
+import { storeSurely } from "../storage/reserve";
 import { getBaseInfoSettings } from "../storage/settings/base-info";
 import { isTseConfigured } from "../storage/settings/tse";
 import { cashChange, roundToCents, toNumber } from "./money";
@@ -68,11 +69,15 @@ function changeReceipt(
   return changed;
 }
 
+function completeReceipt(...completion: Parameters<typeof completeWhereRoom>): Receipt {
+  return storeSurely(() => completeWhereRoom(...completion));
+}
+
 /**
  * A power cut between a sale and its backup would keep the receipt out of the bucket for ever, so both are stored
  * together. Where there is no room for both, the sale counts, since the customer has paid, and is marked.
  */
-function completeReceipt(
+function completeWhereRoom(
   id: string,
   statuses: readonly ReceiptStatus[],
   changes: Changes & { status: "paid" | "cancelled" },

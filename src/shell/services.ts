@@ -4,6 +4,7 @@ import { dayClosing } from "../history/day-closing";
 import { startSumUpService, stopSumUpService } from "../payments/service";
 import { startPrinterService, stopPrinterService } from "../printing/service";
 import { startShowroomDrawerService } from "../sales/showroom-drawer";
+import { makeReserveSoon } from "../storage/reserve";
 import type { Service } from "../storage/services";
 import { startSyncService, stopSyncService } from "../sync/service";
 import { startTseService, stopTseService } from "../tse/service";
@@ -30,5 +31,6 @@ export const SERVICES: readonly Service[] = [
     stop: () => dayClosing.stopResending(),
     runsOnCustomerDisplay: false,
   },
+  { name: "reserve", start: makeReserveSoon, stop: () => {}, runsOnCustomerDisplay: false },
   { name: "showroom drawer", start: startShowroomDrawerService, stop: () => {}, runsOnCustomerDisplay: false },
 ];

@@ -3,6 +3,8 @@ import { invalidateSettingsCache } from "./settings-cache";
 
 let openOn: DatabaseConnection | null = null;
 
+export const isInTransaction = (): boolean => openOn !== null;
+
 /** All statements of `run` or none. `run` is synchronous; inside a running transaction it joins that one. */
 export function runTransactionOn<Result>(connection: DatabaseConnection, run: () => Result): Result {
   if (openOn === connection) return run();

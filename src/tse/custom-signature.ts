@@ -5,6 +5,7 @@ import { saveReceiptTseFinish, saveReceiptTseStart } from "../sales/receipt-quer
 import { getSalesServices } from "../sales/services";
 import type { Receipt, ReceiptLine } from "../sales/types";
 import { runInTransaction } from "../storage/database";
+import { requireReserve, storeSurely } from "../storage/reserve";
 import { isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { tseEngine } from "./engine";
@@ -40,7 +41,8 @@ export async function signCustomTseProcess(input: {
       t("tse.semicolonError", "The character “;” isn't allowed: it makes the QR code on the receipt unreadable."),
     );
   if (!isTseConfigured()) throw new Error(t("errors.tseNotPaired", "No TSE connected"));
-  // A sale that begins meanwhile gets the next number. On a full disk this fails before the TSE has signed anything.
+  requireReserve();
+  // A sale that begins meanwhile gets the next number.
   const id = takeNextReceiptId();
   let result: CustomTseSignatureResult;
   try {
@@ -68,7 +70,7 @@ async function signAndStore(id: string, processData: string, articleName?: strin
   const context = buildReceiptTseContext(processData);
   const finish = await forThisDatabase(tse.finish(transactionNumber, { processType, processData }));
   const { signatureValue } = finish;
-  const receipt = runInTransaction(() => {
+  const store = () => {
     const { currency } = createOpenReceipt(id);
     saveReceiptTseStart(id, { ...start, clientId: tse.clientId });
     saveReceiptTseFinish(id, { ...finish, processType }, { ...context, note: signatureValue });
@@ -81,7 +83,8 @@ async function signAndStore(id: string, processData: string, articleName?: strin
       cashChange: 0,
       backupReason: "custom_tse_signature",
     });
-  });
+  };
+  const receipt = storeSurely(() => runInTransaction(store));
   return {
     receipt,
     receiptId: id,

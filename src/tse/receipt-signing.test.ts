@@ -10,6 +10,7 @@ import type { Receipt } from "../sales/types";
 import { getDatabase } from "../storage/database";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { getAllSettingsSnapshot, setSetting, writeSettings } from "../storage/settings-store";
+import { spendReserve } from "../testing/full-disk";
 import {
   type BoundTse,
   bindCloudTse,
@@ -132,20 +133,22 @@ describe.each([
     expect(countFinishes(tse.signing)).toBe(0);
   });
 
-  test("on a full disk the TSE signs nothing, and the cashier learns why the sale failed", async () => {
-    const receipt = await openSignableReceipt();
-    const database = getDatabase();
-    const { execute } = database;
-    const full = Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
-    const writing = vi.spyOn(database, "execute").mockImplementation((sql, params) => {
-      if (/^\s*(UPDATE|INSERT)/.test(sql)) throw full;
-      return execute.call(database, sql, params);
-    });
-    const messages = await payCashOnScreen(receipt);
-    writing.mockRestore();
-    expect(messages).toEqual([expect.stringContaining("Speicher dieses Geräts ist voll")]);
+  test("without a reserve on the disk, sales are refused unsigned; cancellations are stored, and signed later", async () => {
+    const [sold, cancelled] = [await openSignableReceipt(), await openSignableReceipt()];
+    registerSalesServices({ finishTseTransaction: finishReceiptTseTransaction });
+    const makeRoom = spendReserve();
+    expect(await payCashOnScreen(sold)).toEqual([expect.stringContaining("Speicherplatz ist voll")]);
+    expect(getReceipt(sold.id)?.status).toBe("open");
+    cancelReceipt({ ...cancelled, completedAt: undefined });
+    await expect(finishReceiptTseTransaction(cancelled)).rejects.toThrow("no space");
+    await tseEngine.refresh();
     expect(countFinishes(tse.signing)).toBe(0);
-    expect(getReceipt(receipt.id)?.status).toBe("open");
+
+    makeRoom();
+    expect(await payCashOnScreen(sold)).toEqual([]);
+    await tseEngine.refresh();
+    for (const { id } of [sold, cancelled]) expect(verifyQrText(qrTextOf(id))).toBe(true);
+    expect(countFinishes(tse.signing)).toBe(2);
   });
 
   test.each([false, true])(

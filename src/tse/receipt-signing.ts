@@ -12,6 +12,7 @@ import {
   saveReceiptTseContext,
   saveReceiptTseFinish,
   saveReceiptTseStart,
+  sendReceiptTseContext,
   sendReceiptTseFinish,
   setMissedBackup,
   setReceiptTseError,
@@ -22,6 +23,7 @@ import { getSalesServices } from "../sales/services";
 import type { PaymentMethod, Receipt, ReceiptTseContext } from "../sales/types";
 import { runInTransaction } from "../storage/database";
 import { onDatabaseReplaced } from "../storage/database-replaced";
+import { requireReserve, sendBefore, storeSurely } from "../storage/reserve";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { buildReceiptProcessData } from "./process-data";
@@ -208,8 +210,9 @@ async function signInTransaction(
   const processData = readReceipt(() => buildReceiptProcessData(receipt, paymentClass));
   console.log("[TSE] Finish processData:", processData);
   const context = buildReceiptTseContext(processData);
-  // A disk that is full must say so before the TSE signs a sale that can't be stored.
-  saveReceiptTseContext(id, context);
+  requireReserve();
+  // If the till ends before it hears of the signature, this tells later what was signed.
+  sendReceiptTseContext(id, context).catch((error) => console.error("[TSE] Context not stored:", errorMessage(error)));
   const request = getActiveTse().finish(toText(transactionNumber), { processData });
   // A signature whose answer finds no page can't be fetched later.
   const finish = await forThisDatabase(keepWindowDuring(request));
@@ -222,11 +225,12 @@ async function signInTransaction(
   };
   const keep = (error: unknown) => keepSignature(id, storeLate, error);
   if (!isLate()) {
-    keepWindowDuring(sendReceiptTseFinish(id, finish, context)).catch(keep);
+    const send = () => keepWindowDuring(sendReceiptTseFinish(id, finish, context));
+    sendBefore(send, save).catch(keep);
     return;
   }
   try {
-    withLateBackup(id, save);
+    storeSurely(() => withLateBackup(id, save));
   } catch (error) {
     keep(error);
     throw error;

@@ -1,5 +1,6 @@
 import { errorMessage } from "../base/values";
 import { onDatabaseReplaced } from "../storage/database-replaced";
+import { storeSurely } from "../storage/reserve";
 
 const RETRY_MS = 2_000;
 
@@ -17,7 +18,8 @@ export function keepSignature(receiptId: string, store: () => void, error: unkno
 
 /** Before anything else happens to the receipt at the TSE. Fails as long as there is no room. */
 export function storeKeptSignature(receiptId: string): void {
-  unstored.get(receiptId)?.();
+  const store = unstored.get(receiptId);
+  if (store) storeSurely(store);
   unstored.delete(receiptId);
 }
 

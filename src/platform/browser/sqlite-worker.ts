@@ -3,6 +3,7 @@ import { createCodedError } from "../channel/codec";
 import { CHANNEL_ERRORS } from "../channel/errors";
 import { createDatabaseSession } from "../channel/session";
 import { serveChannel } from "../channel/worker-side";
+import { openReserveFile } from "./reserve-file";
 import { openWasmDatabase } from "./wasm-database";
 
 /** A page that reloads comes back before the browser has freed its old worker's files. */
@@ -11,7 +12,7 @@ const RETRY_PAUSE_MS = 100;
 /** A database, its log and its journal, twice. */
 const SPARE_FILES = 6;
 
-async function openFileSystem(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
+async function openFileSystem(sqlite3: Sqlite3Static) {
   const options = {
     directory: "/database",
     // Without it, a failed start deletes the files, the shop's database among them.
@@ -21,7 +22,7 @@ async function openFileSystem(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   const deadline = performance.now() + TAKEOVER_WAIT_MS;
   for (;;) {
     try {
-      return await sqlite3.installOpfsSAHPoolVfs(options);
+      return { files: await sqlite3.installOpfsSAHPoolVfs(options), reserve: await openReserveFile() };
     } catch (error) {
       const { name } = error as Error;
       if (name !== "NoModificationAllowedError" && name !== "InvalidStateError") throw error;
@@ -58,12 +59,13 @@ function createFileNames(files: SAHPoolUtil) {
 
 void serveChannel(async () => {
   const sqlite3 = await sqlite3InitModule();
-  const files = await openFileSystem(sqlite3);
+  const { files, reserve } = await openFileSystem(sqlite3);
   await files.reserveMinimumCapacity(files.getFileCount() + SPARE_FILES);
   const { toPath, beginAnew } = createFileNames(files);
   const copyFile = (name: string): [string, Uint8Array] => [name, files.exportFile(toPath(name))];
-  const open = (name: string) => openWasmDatabase(sqlite3, new files.OpfsSAHPoolDb(toPath(name)));
+  const open = (name: string) => openWasmDatabase(sqlite3, new files.OpfsSAHPoolDb(toPath(name)), reserve.isDiskFull);
   const session = createDatabaseSession(open, {
+    ...reserve,
     copyFile,
     setFileAside(name) {
       const copy = copyFile(name);

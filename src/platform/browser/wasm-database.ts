@@ -15,7 +15,11 @@ const MAX_STATEMENTS = 500;
 const PRAGMAS = ["PRAGMA locking_mode = exclusive", "PRAGMA temp_store = MEMORY", ...OPENING_PRAGMAS];
 
 /** Gives SQLite's wasm build the behaviour and the error texts of the device's binding. */
-export function openWasmDatabase({ capi, SQLite3Error }: Sqlite3Static, database: Database): SqliteDatabase {
+export function openWasmDatabase(
+  { capi, SQLite3Error }: Sqlite3Static,
+  database: Database,
+  isDiskFull = () => false,
+): SqliteDatabase {
   const handle = database.pointer!;
   const statements = new Map<string, PreparedStatement>();
 
@@ -68,10 +72,13 @@ export function openWasmDatabase({ capi, SQLite3Error }: Sqlite3Static, database
       return runStatement(sql, params);
     } catch (error) {
       if (!(error instanceof SQLite3Error)) throw error;
+      const message = capi.sqlite3_errmsg(handle);
+      const code = capi.sqlite3_js_rc_str(capi.sqlite3_extended_errcode(handle));
+      // The files in the browser know only one kind of failure.
+      const isFull = code?.startsWith("SQLITE_IOERR") && isDiskFull();
       throw createCodedError({
         name: "SqliteError",
-        message: capi.sqlite3_errmsg(handle),
-        code: capi.sqlite3_js_rc_str(capi.sqlite3_extended_errcode(handle)),
+        ...(isFull ? { message: "database or disk is full", code: "SQLITE_FULL" } : { message, code }),
       });
     }
   }

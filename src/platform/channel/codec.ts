@@ -10,8 +10,11 @@ const HEADER_BYTES = 5;
 /** What can be done with a database as a whole. */
 export type FileAction = "copyFile" | "setFileAside" | "replaceFile";
 
+/** Concerns no database in particular. */
+export type ReserveAction = "makeReserve" | "giveUpReserve";
+
 export interface DatabaseRequest {
-  action: "open" | "run" | "batch" | "close" | FileAction;
+  action: "open" | "run" | "batch" | "close" | FileAction | ReserveAction;
   database: string;
   commands: readonly SqlCommand[];
 }

@@ -1,5 +1,12 @@
 import type { DatabaseConnection, SqlCommand, SqliteEngine } from "../sqlite";
-import { createCodedError, type DatabaseRequest, decodeResults, encodeRequest, type FileAction } from "./codec";
+import {
+  createCodedError,
+  type DatabaseRequest,
+  decodeResults,
+  encodeRequest,
+  type FileAction,
+  type ReserveAction,
+} from "./codec";
 import { CHANNEL_ERRORS } from "./errors";
 import { READY_ID, type ReplyMessage, type RequestMessage } from "./messages";
 import { createSharedReply, readSharedReply } from "./shared-reply";
@@ -26,12 +33,15 @@ export async function openChannel(worker: Worker, location = "", lost?: AbortSig
     const [place, bytes] = result!.rows[0] as [string, Uint8Array<ArrayBuffer>?];
     return bytes ? download(place, bytes) : place;
   };
+  const callForReserve = (action: ReserveAction) => void channel.call({ action, database: "", commands: [] });
   return {
     open: (name) => openConnection(channel, name),
     location,
     copyFile: (name) => callForFile("copyFile", name),
     setFileAside: (name) => callForFile("setFileAside", name),
     replaceFile: (name) => callForFile("replaceFile", name),
+    makeReserve: () => callForReserve("makeReserve"),
+    giveUpReserve: () => callForReserve("giveUpReserve"),
   };
 }
 

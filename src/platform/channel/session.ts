@@ -18,6 +18,8 @@ export interface FileActions {
   setFileAside(name: string): FilePlace;
   /** Missing where no other database can be brought in. */
   replaceFile?(name: string): FilePlace;
+  makeReserve(): void;
+  giveUpReserve(): void;
 }
 
 /**
@@ -46,6 +48,10 @@ export function createDatabaseSession(
     const { action, database: name, commands } = decodeRequest(request);
     if (action === "close") {
       close();
+      return [];
+    }
+    if (action === "makeReserve" || action === "giveUpReserve") {
+      files[action]();
       return [];
     }
     if (action === "copyFile" || action === "setFileAside" || action === "replaceFile") {

@@ -3,8 +3,7 @@ export const errors = {
   receiptUnreadable: "Der Beleg ist beschädigt und kann nicht gelesen werden.",
   tseNotPaired: "Keine TSE verbunden",
   tseMissingTransactionNumber: "TSE-Startantwort enthält keine transactionNumber.",
-  diskFull:
-    "Der Speicher dieses Geräts ist voll. Es wurde nichts gespeichert: Bitte Platz schaffen und noch einmal versuchen.",
+  diskFull: "Der Speicherplatz ist voll. Es wurde nichts gespeichert: Bitte Platz schaffen und noch einmal versuchen.",
   paymentRunning:
     "Es läuft noch eine Zahlung. Es wurde nichts geändert: Bitte beenden Sie sie und versuchen Sie es noch einmal.",
   invalidSqliteBackup: "Die Datei ist keine gültige SQLite-Datensicherung.",
