@@ -206,14 +206,14 @@ async function signInTransaction(
   isLate: () => boolean,
 ): Promise<void> {
   const { id } = receipt;
-  console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
   const processData = readReceipt(() => buildReceiptProcessData(receipt, paymentClass));
-  console.log("[TSE] Finish processData:", processData);
   const context = buildReceiptTseContext(processData);
   requireReserve();
   // If the till ends before it hears of the signature, this tells later what was signed.
   sendReceiptTseContext(id, context).catch((error) => console.error("[TSE] Context not stored:", errorMessage(error)));
   const request = getActiveTse().finish(toText(transactionNumber), { processData });
+  console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
+  console.log("[TSE] Finish processData:", processData);
   // A signature whose answer finds no page can't be fetched later.
   const finish = await forThisDatabase(keepWindowDuring(request));
   forgetRefusal(id);
