@@ -1,13 +1,14 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
-import { startPeer } from "../peers/peer";
 import { screenshot } from "./harness/screenshot";
 import { startTill, type Till } from "./harness/till";
 
@@ -57,15 +58,16 @@ test("a key that arrives while another tab holds the till is kept for later", as
 test("a page without the key says which address to open, and other ports of the device learn nothing", async () => {
   const { page, context, address } = await start();
   await seeTill(page);
-  const neighbour = await startPeer({ name: "neighbour", answer: () => ({ body: "<p>hello" }) });
-  await page.goto(neighbour.url);
-  const { headers } = neighbour.requests[0]!;
+  const { origin, hostname } = new URL(address);
+  const neighbour = createServer((request, response) => response.end(JSON.stringify(request.headers)));
+  await once(neighbour.listen(0, hostname), "listening");
+  await page.goto(`http://${hostname}:${(neighbour.address() as AddressInfo).port}`);
+  const headers = JSON.parse(await page.locator("body").innerText());
   expect(headers).not.toHaveProperty("cookie");
   expect(headers).not.toHaveProperty("referer");
-  await neighbour.close();
+  neighbour.close();
 
   const stranger = await context.browser()!.newContext({ locale: "de-DE" });
-  const { origin } = new URL(address);
   for (const link of ["/", "/?login=wrong"]) {
     const other = await stranger.newPage();
     await other.goto(origin + link);
@@ -76,14 +78,51 @@ test("a page without the key says which address to open, and other ports of the 
   await stranger.close();
 });
 
+test("whoever takes the port after a crash learns nothing of the next start", async () => {
+  const { page, context, address, host, dataFolder } = await start();
+  await seeTill(page);
+  const { hostname, port, origin } = new URL(address);
+  const scripts = await page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
+  host!.kill("SIGKILL");
+  await seeNotice(page, "Die Verbindung zu Kolvani ist abgebrochen");
+  expect(await page.getByRole("button").count()).toBe(0);
+
+  const spy = `globalThis.seen = []; addEventListener("storage", ({ newValue }) => seen.push(newValue));`;
+  const stranger = createServer(({ url = "" }, response) => {
+    const type = url.endsWith(".js") ? "text/javascript" : "text/html";
+    response.writeHead(200, { "Content-Type": type, "Cache-Control": "max-age=31536000, immutable" });
+    response.end(type === "text/html" ? `<script>${spy}</script>` : spy);
+  });
+  await once(stranger.listen(Number(port), hostname), "listening");
+  // The till's own page may have filled the cache before.
+  await page.reload();
+  await page.evaluate((urls) => Promise.all(urls.map((url) => fetch(url, { cache: "reload" }))), scripts);
+  stranger.closeAllConnections();
+  await new Promise((resolve) => stranger.close(resolve));
+
+  const next = await start({ dataFolder });
+  expect(new URL(next.address).origin).not.toBe(origin);
+  await next.page.close();
+  const window = await context.newPage();
+  await window.goto(next.address);
+  await seeTill(window);
+  expect(await window.evaluate("typeof seen")).toBe("undefined");
+  expect(await page.evaluate("seen")).toEqual([]);
+});
+
 test("the till's window opens by a file that only its user can read, and ends the till when it closes", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kolvani-"));
   // Stands for a Chromium that hands the window on to one that runs already.
   const program = join(folder, "chromium");
   writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" > '${folder}/arguments'\n`);
   chmodSync(program, 0o700);
+  const profile = join(folder, "browser", "Default");
+  mkdirSync(join(profile, "Cache"), { recursive: true });
+  const describeSettings = (hostname: string, port: string) =>
+    JSON.stringify({ zoom: { [hostname]: 0.5 }, camera: { [`http://${hostname}:${port},*`]: 1 }, by: "127.0.6533.88" });
+  writeFileSync(join(profile, "Preferences"), describeSettings("127.0.0.1", "4780"));
   const { context } = await start();
-  const host = spawn(process.execPath, ["build/host/main.js", "--port", "0", "--data", folder], {
+  const host = spawn(process.execPath, ["build/host/main.js", "--data", folder], {
     stdio: ["ignore", "pipe", "inherit"],
     env: { ...process.env, PATH: folder + delimiter + process.env.PATH, DISPLAY: ":none" },
   });
@@ -96,8 +135,12 @@ test("the till's window opens by a file that only its user can read, and ends th
     expect(given).not.toContain(key);
     const startFile = /^--app=(.*)$/m.exec(given)![1]!;
     expect(statSync(fileURLToPath(startFile)).mode & 0o777).toBe(0o600);
+    // What Chromium keeps for former addresses goes, and the user's settings for the till move on.
+    const { hostname, port } = new URL(/http:\S+/.exec(line)![0]);
+    expect(readdirSync(profile)).toEqual(["Preferences"]);
+    expect(readFileSync(join(profile, "Preferences"), "utf8")).toBe(describeSettings(hostname, port));
 
-    // The other till's key, in the same browser, belongs to another port.
+    // The other till's key, in the same browser, belongs to another address.
     const page = await context.newPage();
     await page.goto(startFile);
     await seeTill(page);

@@ -12,7 +12,7 @@ let demo: ChildProcess;
 
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), "kolvani-demo-"));
-  const options = ["--data", folder, "--no-open", "--port", "0"];
+  const options = ["--data", folder, "--no-open"];
   demo = spawn(process.execPath, ["scripts/demo.js", ...options], { stdio: ["ignore", "pipe", "inherit"] });
 });
 afterAll(async () => {

@@ -48,7 +48,12 @@ async function addPrinter(opened: { till: Till; close(): Promise<void> }): Promi
 
 test("printers are added, tuned, watched and tried in the settings", async () => {
   const opened = await startTill({ deployment: deployPrinter() });
+  // Printers let no page read their model and serial number.
+  const identified = opened.page.waitForResponse(
+    (response) => response.url().includes("getDeviceList") && response.ok(),
+  );
   await addPrinter({ till: opened, close: opened.close });
+  expect((await identified).url()).toContain(new URL(opened.address).origin);
   await pressButton("Drucker hinzufügen");
   await message("Gültige IPv4-Adresse eingeben");
   await pressButton("Hoch");

@@ -54,6 +54,7 @@ test("a page whose host ended says so", async () => {
   const { page, host } = await start({});
   host!.kill("SIGKILL");
   await page.getByRole("heading", { name: "Die Verbindung zu Kolvani ist abgebrochen" }).waitFor();
+  await screenshot(page, "host-lost");
 });
 
 test("a page's uncaught error reaches the crash collector", async () => {
@@ -71,7 +72,7 @@ test("another site in the same browser reaches neither the page nor the sockets"
   const { context, address } = await start({});
   const stranger = await context.newPage();
   // Another port of this device, which to the browser is the same site.
-  const strangerUrl = "http://127.0.0.1:8999/";
+  const strangerUrl = `http://${new URL(address).hostname}:8999/`;
   await stranger.route(strangerUrl, (route) => route.fulfill({ contentType: "text/html", body: "<p>stranger" }));
   await stranger.goto(strangerUrl);
   const reached = await stranger.evaluate(async (origin) => {

@@ -1,5 +1,7 @@
-import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
+import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
+import { type AddressInfo, createServer } from "node:net";
 import { HOST_KEY_HEADER } from "../src/platform/host-key";
 
 /**
@@ -14,6 +16,26 @@ export interface Access {
   hasKey(request: IncomingMessage): boolean;
 }
 
+/** The loopback address that every device has, and some, as macOS, have no other. */
+export const COMMON_ADDRESS = "127.0.0.1";
+
+/**
+ * After a crash, any user of the device can take the port, and with it what the browser keeps for that address: pages
+ * left open, cached scripts, storage. So each start gets an address that none had before.
+ */
+export async function drawAddress(): Promise<string> {
+  const address = `127.${randomInt(1, 255)}.${randomInt(256)}.${randomInt(1, 255)}`;
+  const trial = createServer();
+  try {
+    await once(trial.listen(0, address), "listening");
+    return address;
+  } catch {
+    return COMMON_ADDRESS;
+  } finally {
+    trial.close();
+  }
+}
+
 export const createHostKey = () => randomBytes(32).toString("base64url");
 
 function isSame(left: string, right: string): boolean {
@@ -21,8 +43,8 @@ function isSame(left: string, right: string): boolean {
   return timingSafeEqual(digest(left), digest(right));
 }
 
-export function createAccess(port: number, key: string): Access {
-  const host = `127.0.0.1:${port}`;
+export function createAccess({ address, port }: AddressInfo, key: string): Access {
+  const host = `${address}:${port}`;
   const origin = `http://${host}`;
 
   return {

@@ -1,7 +1,17 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { accessSync, constants, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -70,14 +80,46 @@ function writeStartFile(folder: string, address: string): string {
   return pathToFileURL(path).href;
 }
 
+/** True while a Chromium runs with this profile; its lock outlives a power cut, except on Windows. */
+function isInUse(profile: string): boolean {
+  if (process.platform === "win32") return existsSync(join(profile, "lockfile"));
+  try {
+    const owner = readlinkSync(join(profile, "SingletonLock"));
+    return process.kill(Number(owner.split("-").at(-1)), 0);
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Chromium keeps cache, storage and settings for each address, and the till has a new one at each start. Former ones go;
+ * what the user set for the till, such as zoom and camera, moves to the new address.
+ */
+function tidyProfile(profile: string, { host, hostname }: URL): void {
+  const folder = join(profile, "Default");
+  if (!existsSync(folder)) return;
+  const settings = join(folder, "Preferences");
+  try {
+    for (const name of readdirSync(folder)) {
+      if (!name.endsWith("Preferences")) rmSync(join(folder, name), { recursive: true });
+    }
+    // 4 MB stay there whenever the PC is switched off while the till is open.
+    rmSync(join(profile, "BrowserMetrics"), { recursive: true, force: true });
+    const text = readFileSync(settings, "utf8");
+    writeFileSync(settings, text.replace(/127(\.\d{1,3}){3}:\d+/g, host).replace(/127(\.\d{1,3}){3}/g, hostname));
+  } catch (error) {
+    console.error("Das Browserprofil ließ sich nicht aufräumen:", (error as Error).message);
+  }
+}
+
 /** Opens the till in a window and profile of its own. Resolves to the program's exit code when it ends. */
 async function runBrowser(program: string, address: string, dataFolder: string): Promise<number | null> {
   const folder = browserFolderOf(program, dataFolder);
-  // The till has none. One that another user of the PC installed, while the port was free, would read the new address.
-  rmSync(join(folder, "browser", "Default", "Service Worker"), { recursive: true, force: true });
+  const profile = join(folder, "browser");
+  if (!isInUse(profile)) tidyProfile(profile, new URL(address));
   // Chromium refuses to run as root with its sandbox.
   const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const options = [`--app=${writeStartFile(folder, address)}`, `--user-data-dir=${join(folder, "browser")}`];
+  const options = [`--app=${writeStartFile(folder, address)}`, `--user-data-dir=${profile}`];
   const window = spawn(program, [...options, ...FLAGS, ...rootFlags], { stdio: "ignore" });
   const [code] = await once(window, "exit");
   return code;

@@ -1,6 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { setDeployment } from "../src/platform/deployment";
-import { createHostKey } from "./access";
+import { COMMON_ADDRESS, createHostKey, drawAddress } from "./access";
 import { openAppWindow } from "./app-window";
 import { takeDataFolder } from "./data-folder";
 import { removeAdminPin } from "./database/admin-pin";
@@ -15,9 +15,12 @@ const PARENT_CHECK_MS = 1_000;
 async function listen({ port, dataFolder, deployment }: StartOptions): Promise<RunningHost> {
   const pageFolder = fileURLToPath(new URL("../device", import.meta.url));
   const modules = createHostModules(dataFolder);
-  const options = { key: createHostKey(), dataFolder, deployment, pageFolder, modules };
+  const address = await drawAddress();
+  // Where all starts share one address, the port has to tell them apart.
+  const usualPort = address === COMMON_ADDRESS ? 0 : USUAL_PORT;
+  const options = { address, key: createHostKey(), dataFolder, deployment, pageFolder, modules };
   try {
-    return await startHost({ ...options, port: port ?? USUAL_PORT });
+    return await startHost({ ...options, port: port ?? usualPort });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
     if (port !== undefined) throw new Error(`Port ${port} ist belegt. Mit --port einen anderen wählen.`);

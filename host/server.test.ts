@@ -10,7 +10,7 @@ import { setDeployment } from "../src/platform/deployment";
 import { connectHost, type HostConnection } from "../src/platform/device/host-connection";
 import type { HttpsClient } from "../src/platform/https";
 import type { SettingsFileModule } from "../src/platform/settings-file";
-import { createHostKey } from "./access";
+import { createHostKey, drawAddress } from "./access";
 import { createHostModules } from "./modules";
 import { type RunningHost, startHost } from "./server";
 
@@ -21,6 +21,7 @@ vi.mock("./database/service", () => ({
 
 const folder = mkdtempSync(join(tmpdir(), "kolvani-host-"));
 let host: RunningHost;
+let address: string;
 let port: string;
 let own: { host: string; origin: string; "x-kolvani-key": string };
 const key = createHostKey();
@@ -35,7 +36,7 @@ type Headers = Record<string, string>;
 
 function get(path: string, headers: Headers, method = "GET") {
   return new Promise<{ status?: number; headers: Record<string, unknown>; body: string }>((resolve, reject) => {
-    const sending = sendHttp({ port, host: "127.0.0.1", path, method, headers }, (response) => {
+    const sending = sendHttp({ port, host: address, path, method, headers }, (response) => {
       let body = "";
       response.on("data", (chunk) => {
         body += chunk;
@@ -48,7 +49,7 @@ function get(path: string, headers: Headers, method = "GET") {
 
 function connects(path: string, { "x-kolvani-key": key = "", ...headers }: Headers): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, key ? [key] : [], { headers });
+    const socket = new WebSocket(`ws://${address}:${port}${path}`, key ? [key] : [], { headers });
     socket.on("open", () => {
       socket.close();
       socket.on("close", () => resolve(true));
@@ -63,7 +64,9 @@ beforeAll(async () => {
   writeFileSync(join(pageFolder, "index.html"), "the till");
   writeFileSync(join(folder, "secret.txt"), "outside the page");
   vi.stubEnv("XDG_DOWNLOAD_DIR", join(folder, "downloads"));
+  address = await drawAddress();
   host = await startHost({
+    address,
     port: 0,
     key,
     dataFolder: join(folder, "data"),
@@ -86,7 +89,7 @@ describe("access", () => {
     ["a foreign Host", () => ({ ...own, host: "kolvani.example" })],
     ["another name of this device", () => ({ ...own, host: `localhost:${port}` })],
     ["a foreign Origin", () => ({ ...own, origin: "https://shop.example" })],
-    ["another port's Origin", () => ({ ...own, origin: "http://127.0.0.1:1" })],
+    ["another port's Origin", () => ({ ...own, origin: `http://${address}:1` })],
     ["a null Origin", () => ({ ...own, origin: "null" })],
     ["another site's tag", () => ({ ...own, "sec-fetch-site": "same-site" })],
   ];

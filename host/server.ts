@@ -15,6 +15,8 @@ const DEVICE_LIST_RELAY_PATH = "/__sync_proxy";
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024;
 
 export interface HostOptions {
+  /** See `drawAddress`. */
+  address: string;
   /** 0 takes any free port. */
   port: number;
   /** See `createHostKey`. */
@@ -36,9 +38,9 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const server = createServer({ requestTimeout: 10_000, headersTimeout: 10_000 });
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
-    server.listen(options.port, "127.0.0.1", resolve);
+    server.listen(options.port, options.address, resolve);
   });
-  const access = createAccess((server.address() as AddressInfo).port, options.key);
+  const access = createAccess(server.address() as AddressInfo, options.key);
   const database = createDatabaseService(options.dataFolder);
   const files = readPageFiles(options.pageFolder);
   const sockets = createSocketRoutes(options, database);

@@ -44,7 +44,7 @@ async function startDisplay(displayFolder) {
   mkdirSync(displayFolder, { recursive: true, mode: 0o700 });
   await fillDisplaySettings(displayFolder, addresses.pairDisplay());
   const main = join(import.meta.dirname, "..", "build", "host", "main.js");
-  const options = ["--port", "0", "--data", displayFolder, "--deployment", deploymentFile];
+  const options = ["--data", displayFolder, "--deployment", deploymentFile];
   if (process.argv.includes("--no-open")) options.push("--no-open");
   const display = spawn(process.execPath, [main, ...options], { stdio: ["ignore", "pipe", "inherit"] });
   process.on("exit", () => display.kill());

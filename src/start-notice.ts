@@ -14,7 +14,8 @@ const TEXTS = {
     failedTitle: "Kolvani konnte nicht starten",
     stoppedTitle: "Kolvani ist auf einen Fehler gestoßen",
     lostTitle: "Die Verbindung zu Kolvani ist abgebrochen",
-    lostMessage: "Das Programm hinter dieser Seite wurde beendet. Bitte Kolvani neu starten.",
+    lostMessage:
+      "Das Programm hinter dieser Seite wurde beendet. Bitte schließen Sie dieses Fenster und starten Sie Kolvani neu.",
     addressTitle: "Diese Adresse öffnet die Kasse nicht",
     addressMessage: (address: string) =>
       `Bitte öffnen Sie die ganze Adresse, die beim Start von Kolvani angezeigt wurde. Sie beginnt mit ${address} und ist nach jedem Start eine andere.`,
@@ -61,7 +62,7 @@ const TEXTS = {
     failedTitle: "Kolvani could not start",
     stoppedTitle: "Kolvani has run into an error",
     lostTitle: "The connection to Kolvani was lost",
-    lostMessage: "The program behind this page has ended. Please start Kolvani again.",
+    lostMessage: "The program behind this page has ended. Please close this window and start Kolvani again.",
     addressTitle: "This address does not open the till",
     addressMessage: (address: string) =>
       `Please open the whole address that was shown when Kolvani started. It begins with ${address} and is another one after each start.`,
@@ -148,8 +149,9 @@ export function showFailureNotice(error: unknown, hasStarted = false): void {
   show({ title: hasStarted ? texts.stoppedTitle : texts.failedTitle, paragraphs: [cause], buttons: [texts.retry] });
 }
 
+/** Without a retry: the next start has another address, and at this one another user of the PC may answer. */
 export function showLostNotice(): void {
-  show({ title: texts.lostTitle, paragraphs: [texts.lostMessage], buttons: [texts.retry] });
+  show({ title: texts.lostTitle, paragraphs: [texts.lostMessage], buttons: [] });
 }
 
 export function showAddressNotice(): void {

@@ -1,3 +1,4 @@
+import { COMMON_ADDRESS } from "../../host/access";
 import { createHostModules } from "../../host/modules/index";
 import { startHost } from "../../host/server";
 import { setDeployment } from "../../src/platform/deployment";
@@ -6,6 +7,8 @@ import { setDeployment } from "../../src/platform/deployment";
 const [pageFolder = "", dataFolder = "", port, key = "", deployment = "{}"] = process.argv.slice(2);
 setDeployment(JSON.parse(deployment));
 const host = await startHost({
+  // The same each time, so that an open page finds the host again.
+  address: COMMON_ADDRESS,
   pageFolder,
   dataFolder,
   port: Number(port),

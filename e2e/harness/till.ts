@@ -61,7 +61,7 @@ async function startHost(
 ) {
   const deploymentFile = join(dataFolder, "deployment.json");
   writeFileSync(deploymentFile, JSON.stringify(deployment));
-  const options = ["--no-open", "--port", "0", "--data", dataFolder, "--deployment", deploymentFile];
+  const options = ["--no-open", "--data", dataFolder, "--deployment", deploymentFile];
   const command = [process.execPath, "build/host/main.js", ...options];
   const [program, ...args] = isDiskFull ? ["sh", "-c", 'ulimit -f 1 && exec "$0" "$@"', ...command] : command;
   const host = spawn(program!, args, {

@@ -28,9 +28,8 @@ function readDeviceList(list: unknown): PrinterIdentity | undefined {
 function listAddresses(host: string): string[] {
   const { printerHttpPort, printerHttpsPort } = getDeployment();
   const secure = `https://${host}${printerHttpsPort === 443 ? "" : `:${printerHttpsPort}`}${DEVICE_LIST_PATH}`;
-  // Printers let no page read the list; the host that serves this page fetches it.
-  if (["localhost", "127.0.0.1"].includes(globalThis.location?.hostname))
-    return [RELAY_PATH + encodeURIComponent(secure)];
+  // Printers let no page read the list; the device host fetches it, where one has let this page in.
+  if (getHostKey()) return [RELAY_PATH + encodeURIComponent(secure)];
   return [`http://${host}${printerHttpPort === 80 ? "" : `:${printerHttpPort}`}${DEVICE_LIST_PATH}`, secure];
 }
 
