@@ -4,7 +4,7 @@ import { buildChanged } from "./build.js";
 import { ensureChromium } from "./chromium.js";
 import { ensurePackages } from "./install.js";
 
-ensurePackages();
+await ensurePackages();
 await buildChanged(["host", "device", "browser"]);
 const { status } = spawnSync(process.execPath, ["--import", "tsx", "bench/main.ts", ...process.argv.slice(2)], {
   cwd: join(import.meta.dirname, ".."),

@@ -74,6 +74,6 @@ export async function buildChanged(targets) {
 
 if (process.argv[1] === import.meta.filename) {
   const { ensurePackages } = await import("./install.js");
-  ensurePackages();
+  await ensurePackages();
   await buildChanged(["host", "device", "browser"]);
 }

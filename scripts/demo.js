@@ -23,7 +23,7 @@ if (!Number.isInteger(productCount) || productCount < 0) {
   console.error(USAGE);
   process.exit(1);
 }
-ensurePackages();
+await ensurePackages();
 await buildChanged(["host", "device"]);
 const { fillDemoSettings, fillDisplaySettings, startDemoPeers } = await import("../build/host/peers.js");
 const deploymentFile = join(folder, "deployment.json");

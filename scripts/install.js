@@ -1,6 +1,6 @@
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
-import { createRequire } from "node:module";
 import { join } from "node:path";
 
 const ROOT = join(import.meta.dirname, "..");
@@ -16,23 +16,31 @@ function isInstalled() {
   return wanted.every(([path, { version, optional }]) => !path || optional || installed[path]?.version === version);
 }
 
-/** The database module is machine code for one release line of Node.js: after an update of Node.js it must be fetched anew. */
+/**
+ * The database module is machine code for one release line of Node.js: after an update of Node.js it must be fetched anew.
+ * Tried in a process of its own: the old one can end it, and the new one doesn't load beside it.
+ */
 function canOpenDatabase() {
-  try {
-    const Database = createRequire(import.meta.url)("better-sqlite3");
-    new Database(":memory:").close();
-    return true;
-  } catch {
-    return false;
-  }
+  const script = 'new (require("better-sqlite3"))(":memory:").close()';
+  return spawnSync(process.execPath, ["-e", script], { cwd: ROOT, stdio: "ignore" }).status === 0;
 }
 
-function runNpm(...args) {
-  const { status } = spawnSync("npm", args, { cwd: ROOT, stdio: "inherit", shell: process.platform === "win32" });
+/** Ctrl+C reaches npm too, which first undoes what it began: the next start must not install into the same folder. */
+async function runNpm(...args) {
+  let isInterrupted = false;
+  const wait = () => {
+    isInterrupted = true;
+    console.log("\nDie Installation wird abgebrochen …");
+  };
+  process.on("SIGINT", wait);
+  const npm = spawn("npm", args, { cwd: ROOT, stdio: "inherit", shell: process.platform === "win32" });
+  const [status] = await once(npm, "exit").catch(() => []);
+  process.off("SIGINT", wait);
+  if (isInterrupted) process.exit(130);
   return status === 0;
 }
 
-export function ensurePackages() {
+export async function ensurePackages() {
   const [major, minor] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     console.error(`Kolvani braucht Node.js 20.19 oder neuer, hier läuft ${process.version}.`);
@@ -41,14 +49,14 @@ export function ensurePackages() {
   if (!isInstalled()) {
     console.log("Pakete werden installiert (beim ersten Mal einige Minuten) …");
     // The build needs the development packages, which npm leaves out where NODE_ENV is "production".
-    if (!runNpm("install", "--no-save", "--include=dev")) {
+    if (!(await runNpm("install", "--no-save", "--include=dev"))) {
       console.error("Die Pakete ließen sich nicht installieren (npm install). Ist das Netz erreichbar?");
       process.exit(1);
     }
   }
   if (canOpenDatabase()) return;
   console.log("Das Datenbankmodul wird an diese Version von Node.js angepasst (kann einige Minuten dauern) …");
-  if (!runNpm("rebuild", "better-sqlite3") || !canOpenDatabase()) {
+  if (!(await runNpm("rebuild", "better-sqlite3")) || !canOpenDatabase()) {
     console.error("Das Datenbankmodul lässt sich nicht laden (better-sqlite3). Hilfe steht in README.md.");
     process.exit(1);
   }

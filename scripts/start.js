@@ -1,6 +1,6 @@
 import { buildChanged } from "./build.js";
 import { ensurePackages } from "./install.js";
 
-ensurePackages();
+await ensurePackages();
 await buildChanged(["host", "device"]);
 await import("../build/host/main.js");

@@ -6,7 +6,7 @@ import { ensurePackages } from "./install.js";
 const root = join(import.meta.dirname, "..");
 const filters = process.argv.slice(2);
 
-ensurePackages();
+await ensurePackages();
 const env = { ...process.env, CHROMIUM: ensureChromium() };
 
 const CHECKS = [
