@@ -1,4 +1,8 @@
-import { afterEach, describe, expect, test } from "vitest";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { afterEach, describe, expect, inject, test } from "vitest";
 import { findFault, startCrashCollector } from "../peers/crash-collector";
 import { screenshot } from "./harness/screenshot";
 import { type Build, startTill, type Till, type TillOptions } from "./harness/till";
@@ -39,6 +43,25 @@ test("a start that fails shows its cause and a retry", async () => {
   await till.context.unroute("**/deployment.json");
   await page.getByRole("button", { name: "Erneut versuchen" }).click();
   await page.getByTestId("pos-settings").waitFor();
+});
+
+test("a browser that refuses storage is asked for it", async () => {
+  const profile = mkdtempSync(join(tmpdir(), "kolvani-profile-"));
+  mkdirSync(join(profile, "Default"));
+  const settings = { profile: { default_content_setting_values: { cookies: 2 } } };
+  writeFileSync(join(profile, "Default", "Preferences"), JSON.stringify(settings));
+  const executablePath = process.env.CHROMIUM ?? "/usr/bin/chromium";
+  const options = { executablePath, args: ["--no-sandbox"], locale: "de-DE" };
+  const context = await chromium.launchPersistentContext(profile, options);
+  try {
+    const page = await context.newPage();
+    await page.goto(inject("browserBuildUrl"));
+    await page.getByRole("heading", { name: "Kolvani braucht den Speicher dieses Browsers" }).waitFor();
+    await screenshot(page, "storage-refused");
+  } finally {
+    await context.close();
+    rmSync(profile, { recursive: true });
+  }
 });
 
 test("from the page's console, developers switch the log of all statements on", async () => {

@@ -16,6 +16,9 @@ const TEXTS = {
     lostTitle: "Die Verbindung zu Kolvani ist abgebrochen",
     lostMessage:
       "Das Programm hinter dieser Seite wurde beendet. Bitte schließen Sie dieses Fenster und starten Sie Kolvani neu.",
+    storageTitle: "Kolvani braucht den Speicher dieses Browsers",
+    storageMessage:
+      "Dort liegt die Datenbank der Kasse, und der Browser verweigert ihn. Bitte erlauben Sie dieser Website in den Einstellungen des Browsers, Cookies und andere Daten zu speichern.",
     addressTitle: "Diese Adresse öffnet die Kasse nicht",
     addressMessage: (address: string) =>
       `Bitte öffnen Sie die ganze Adresse, die beim Start von Kolvani angezeigt wurde. Sie beginnt mit ${address} und ist nach jedem Start eine andere.`,
@@ -63,6 +66,9 @@ const TEXTS = {
     stoppedTitle: "Kolvani has run into an error",
     lostTitle: "The connection to Kolvani was lost",
     lostMessage: "The program behind this page has ended. Please close this window and start Kolvani again.",
+    storageTitle: "Kolvani needs this browser's storage",
+    storageMessage:
+      "The till's database lies there, and the browser refuses it. Please allow this website in the browser's settings to store cookies and other data.",
     addressTitle: "This address does not open the till",
     addressMessage: (address: string) =>
       `Please open the whole address that was shown when Kolvani started. It begins with ${address} and is another one after each start.`,
@@ -144,6 +150,10 @@ export function showFailureNotice(error: unknown, hasStarted = false): void {
   const trouble = findDatabaseTrouble(error);
   if (trouble) {
     showDatabaseNotice(trouble, cause);
+    return;
+  }
+  if (!hasStarted && (error as Error | undefined)?.name === "SecurityError") {
+    show({ title: texts.storageTitle, paragraphs: [texts.storageMessage, `(${cause})`], buttons: [texts.retry] });
     return;
   }
   show({ title: hasStarted ? texts.stoppedTitle : texts.failedTitle, paragraphs: [cause], buttons: [texts.retry] });

@@ -9,13 +9,17 @@ const HANDOVER_MS = 1_000;
 
 /** Resolves to false when another tab has the till open; otherwise the lock lasts as long as the page. */
 function holdOnlyPage(): Promise<boolean> {
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     navigator.locks
       .request("orvane-page", { signal: AbortSignal.timeout(HANDOVER_MS) }, () => {
         resolve(true);
         return new Promise(() => undefined);
       })
-      .catch(() => resolve(false));
+      .catch((error: DOMException) => {
+        // Any other failure: the browser refuses the lock itself, as it does all storage.
+        if (error.name === "TimeoutError") resolve(false);
+        else reject(error);
+      });
   });
 }
 
