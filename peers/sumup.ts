@@ -60,6 +60,8 @@ export interface SumUpMishaps {
   /** For so long after its end, the lookup knows nothing of a payment: a fault of the real service. */
   hidesEndedForMs: number;
   webhooks: "once" | "twice" | "never";
+  /** Puts something else into the answers to paths that end so; of an answer in `data`, into that. */
+  garbled: { pathEnd: string; fields: Record<string, unknown> } | null;
 }
 
 export interface SumUpPeer extends Peer {
@@ -85,7 +87,7 @@ interface ReaderRecord {
   updated_at: string;
 }
 
-const NO_MISHAPS: SumUpMishaps = { unansweredCheckouts: 0, hidesEndedForMs: 0, webhooks: "once" };
+const NO_MISHAPS: SumUpMishaps = { unansweredCheckouts: 0, hidesEndedForMs: 0, webhooks: "once", garbled: null };
 
 /** The card service with its readers: strict in what it accepts, and as unreliable as the real one may be. */
 export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer> {
@@ -284,9 +286,17 @@ export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer>
     return resource === "v0.1" && id ? workOnReader(request, decodeURIComponent(id), action) : notFound();
   }
 
+  function garble({ path }: ReceivedRequest, answered: PeerAnswer): PeerAnswer {
+    const json = answered.json as Record<string, unknown> | undefined;
+    const { pathname } = new URL(path, "http://service");
+    if (!json || !mishaps.garbled || !pathname.endsWith(mishaps.garbled.pathEnd)) return answered;
+    const { fields } = mishaps.garbled;
+    return { ...answered, json: json.data ? { data: { ...json.data, ...fields } } : { ...json, ...fields } };
+  }
+
   const answer: Answer = (request, response) => {
     const answered = work(request);
-    if (answered !== "unanswered") return answered;
+    if (answered !== "unanswered") return garble(request, answered);
     response.destroy();
   };
 

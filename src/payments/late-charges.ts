@@ -1,6 +1,6 @@
 import { getReceipt } from "../sales/receipt-queries";
 import { stillPending, throwIfSuperseded } from "./card-errors";
-import { applyPaid, type CardPaymentResult, recordUnpaid } from "./payment-result";
+import { applyCharged, applyPaid, type CardPaymentResult, correctSurplus, recordUnpaid } from "./payment-result";
 import { findTransaction, noteCardPresented } from "./payment-verdict";
 import { cardTiming } from "./timing";
 import { listSumUpTransactionsForReceipt, type SumUpTransaction } from "./transaction-store";
@@ -30,7 +30,7 @@ export async function lookAgain(
   attempt: SumUpTransaction,
   { signal, isInBackground = false }: { signal?: AbortSignal; isInBackground?: boolean },
 ): Promise<CardPaymentResult | null> {
-  const { id, stage, raw } = attempt;
+  const { id, stage } = attempt;
   if (stage !== "silent" && stage !== "surplus") return null;
   lastLooks.set(id, performance.now());
   const found = await findTransaction(attempt, signal).finally(() => signal?.aborted && lastLooks.delete(id));
@@ -40,8 +40,9 @@ export async function lookAgain(
     return null;
   }
   if (stage === "surplus") {
+    const charge = found ? correctSurplus(attempt, found) : attempt;
     // The cashier was told to change the receipt, and may have done so.
-    return isInBackground ? null : applyPaid(attempt, { status: "SUCCESSFUL", ...raw });
+    return isInBackground ? null : applyCharged(charge);
   }
   if (!found) return null;
   if (isPaidStatus(found.status)) {

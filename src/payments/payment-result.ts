@@ -26,7 +26,7 @@ import {
   type TillNotes,
   updateSumUpTransaction,
 } from "./transaction-store";
-import { mapTerminalSumUpStatus, type SumUpTransactionData } from "./transactions";
+import { mapTerminalSumUpStatus, readTransaction, type SumUpTransactionData } from "./transactions";
 
 export interface CardPaymentResult extends PaidByCard {
   transactionId: string;
@@ -42,8 +42,8 @@ export function resolveReceiptForTransaction(
   data: SumUpTransactionData,
 ): { receiptId: string; txn: SumUpTransaction } {
   const txn =
-    getSumUpTransactionByClientTransactionId(toText(data.client_transaction_id ?? data.clientTransactionId)) ??
-    getSumUpTransactionByForeignTransactionId(toText(data.foreign_transaction_id ?? data.foreignTransactionId)) ??
+    getSumUpTransactionByClientTransactionId(toText(data.client_transaction_id)) ??
+    getSumUpTransactionByForeignTransactionId(toText(data.foreign_transaction_id)) ??
     attempt;
   return { receiptId: txn.receiptId, txn };
 }
@@ -111,6 +111,20 @@ export async function applyPaid(
     receipt: { id: receiptId, status: "paid" },
     transaction,
   };
+}
+
+/** That it was charged is stored already; earlier versions stored the service's answer as it came. */
+export function applyCharged(attempt: SumUpTransaction, isInBackground = false): Promise<CardPaymentResult> {
+  return applyPaid(attempt, readTransaction({ status: "SUCCESSFUL", ...attempt.raw }), { isInBackground });
+}
+
+/** The service may tell only later how much a charge without a receipt was. */
+export function correctSurplus(attempt: SumUpTransaction, { amount }: SumUpTransactionData): SumUpTransaction {
+  const amountMinor = toCents(amount);
+  if (amount === undefined || amountMinor === attempt.amountMinor) return attempt;
+  const corrected = updateSumUpTransaction(attempt.id, { amountMinor, raw: { ...attempt.raw, amount } });
+  publishSurplusCharges();
+  return corrected ?? attempt;
 }
 
 /**

@@ -1,4 +1,5 @@
-import { errorMessage, toText } from "../base/values";
+import { errorMessage } from "../base/values";
+import { readText } from "./answers";
 import { SumUpHttpError } from "./card-service";
 import { sumupLog } from "./log";
 import { isReaderCheckoutActive, isReaderIdle, isReaderOffline } from "./reader-states";
@@ -131,7 +132,7 @@ async function lookUp(query: TransactionQuery, signal?: AbortSignal): Promise<Su
 
 /** The service's second record of a payment, where its answer to the checkout named one. Null: no help. */
 async function readCheckoutRecord(attempt: SumUpTransaction): Promise<SumUpTransactionData | null> {
-  const checkoutId = toText(attempt.raw?.checkout_id);
+  const checkoutId = readText(attempt.raw?.checkout_id);
   if (!checkoutId) return null;
   try {
     const status = await getCheckoutStatus(attempt.readerId, checkoutId);

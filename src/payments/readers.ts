@@ -1,6 +1,7 @@
-import { errorMessage, isRecord, type JsonRecord, toRecord, toText, trimmedText } from "../base/values";
+import { errorMessage, type JsonRecord, toRecord, trimmedText } from "../base/values";
 import { getDeployment } from "../platform/deployment";
 import { getSumUpSettings } from "../storage/settings/sumup";
+import { readNumber, readState, readText, unwrap } from "./answers";
 import {
   merchantPath,
   requireSumUpConfig,
@@ -18,6 +19,7 @@ import {
   filterReadersByOwnership,
   rememberOwnReaders,
 } from "./reader-ownership";
+import { readTransaction, type SumUpTransactionData } from "./transactions";
 
 export interface SumUpReader {
   id: string;
@@ -57,14 +59,28 @@ export interface CheckoutRequest {
 const pathOf = (...segments: string[]) =>
   merchantPath("v0.1", requireSumUpConfig().merchantCode, "readers", ...segments);
 
-/** Newer answers wrap what they say in `data`. */
-function unwrap(answer: unknown, what: string): JsonRecord {
-  if (!isRecord(answer)) throw new Error(`SumUp sent no ${what}`);
-  return isRecord(answer.data) ? answer.data : answer;
+function readReader(answer: unknown): SumUpReader {
+  const { id, name, status, device, metadata, serial_number } = toRecord(answer);
+  const { model, identifier } = toRecord(device);
+  return {
+    id: trimmedText(readText(id)),
+    name: readText(name),
+    status: readState(status),
+    device: { model: readText(model), identifier: readText(identifier) },
+    metadata: toRecord(metadata),
+    serial_number: readText(serial_number),
+  };
+}
+
+/** This till's own. An unreadable list is no empty one: the till would lose its reader. */
+function readOwnReaders(answer: unknown): SumUpReader[] {
+  const { items } = toRecord(answer);
+  if (items && !Array.isArray(items)) throw new Error("SumUp sent no readers");
+  return filterReadersByOwnership(((items ?? []) as unknown[]).map(readReader).filter(({ id }) => id));
 }
 
 export async function listReaders(): Promise<SumUpReader[]> {
-  const readers = filterReadersByOwnership<SumUpReader>(unwrap(await sumupGet(pathOf()), "readers").items);
+  const readers = readOwnReaders(unwrap(await sumupGet(pathOf()), "readers"));
   for (const { id, metadata } of readers.filter(bearsFormerId)) {
     void updateReader(id, { metadata: buildReaderOwnershipMetadata(metadata) }).catch(() => {});
   }
@@ -78,21 +94,34 @@ export async function createReader(reader: {
   name: string;
   metadata?: JsonRecord;
 }): Promise<SumUpReader> {
-  const created = (await sumupPost(pathOf(), {
+  const answer = await sumupPost(pathOf(), {
     pairing_code: trimmedText(reader.pairingCode),
     name: trimmedText(reader.name),
     metadata: buildReaderOwnershipMetadata(reader.metadata),
-  })) as SumUpReader;
+  });
+  const created = readReader(answer);
+  if (!created.id) throw new Error("SumUp sent no reader");
   rememberOwnReaders([created.id]);
   return created;
 }
 
-export const getReader = async (readerId: string) => (await sumupGet(pathOf(readerId))) as SumUpReader | null;
+export const getReader = async (readerId: string) => readReader(await sumupGet(pathOf(readerId)));
 export const updateReader = (readerId: string, changes: JsonRecord) => sumupPatch(pathOf(readerId), changes);
 export const deleteReader = (readerId: string) => sumupDelete(pathOf(readerId));
 
 export async function getReaderStatus(readerId: string, signal?: AbortSignal): Promise<SumUpReaderStatus> {
-  return unwrap(await sumupGet(pathOf(readerId, "status"), undefined, signal), "reader status");
+  const answer = unwrap(await sumupGet(pathOf(readerId, "status"), undefined, signal), "reader status");
+  const { last_activity } = answer;
+  return {
+    status: readState(answer.status),
+    state: readState(answer.state),
+    online: answer.online === true,
+    battery_level: readNumber(answer.battery_level),
+    battery_temperature: readNumber(answer.battery_temperature),
+    connection_type: readText(answer.connection_type),
+    firmware_version: readText(answer.firmware_version),
+    last_activity: typeof last_activity === "number" ? last_activity : readText(last_activity),
+  };
 }
 
 /** Only a public https address is accepted for the service's messages. */
@@ -102,7 +131,7 @@ function resolveReturnUrl(given: string | undefined): string | undefined {
 }
 
 /** Accepted is not paid: the reader asks for the card afterwards. */
-export async function createCheckout(readerId: string, request: CheckoutRequest): Promise<JsonRecord> {
+export async function createCheckout(readerId: string, request: CheckoutRequest): Promise<SumUpTransactionData> {
   const { affiliateKey } = requireSumUpConfig();
   const returnUrl = resolveReturnUrl(request.returnUrl);
   const answer = await sumupPost(pathOf(readerId, "checkout"), {
@@ -117,12 +146,13 @@ export async function createCheckout(readerId: string, request: CheckoutRequest)
     ...(request.tipRates?.length && { tip_rates: request.tipRates }),
     ...(request.tipTimeout && { tip_timeout: request.tipTimeout }),
   });
-  return unwrap(answer, "checkout");
+  return readTransaction(unwrap(answer, "checkout"));
 }
 
 /** The newer of the service's two records of a payment: "pending", "successful", "failed" or "cancelled". */
 export async function getCheckoutStatus(readerId: string, checkoutId: string): Promise<string> {
-  return toText(unwrap(await sumupGet(pathOf(readerId, "checkout", checkoutId)), "checkout status").status);
+  const { status } = unwrap(await sumupGet(pathOf(readerId, "checkout", checkoutId)), "checkout status");
+  return readState(status) ?? "";
 }
 
 /** Passed on to the reader, with no word on whether it came in time. */
@@ -135,8 +165,8 @@ export async function verifySumUpCredentials(merchantCode: string, apiKey: strin
   const path = merchantPath("v0.1", merchant, "readers");
   sumupLog("[SumUp] verify credentials start", { ...known, probe: `GET ${path}` });
   try {
-    const readers = filterReadersByOwnership<SumUpReader>(toRecord(await sumupFetchWithApiKey(path, key)).items);
-    const readerIds = readers.map(({ id }) => id).filter(Boolean);
+    const readers = readOwnReaders(await sumupFetchWithApiKey(path, key));
+    const readerIds = readers.map(({ id }) => id);
     sumupLog("[SumUp] verify credentials ok (readers)", {
       merchantCode: merchant,
       readerCount: readers.length,

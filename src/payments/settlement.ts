@@ -2,7 +2,7 @@ import { toText } from "../base/values";
 import { getReceipt, getReceiptStatus } from "../sales/receipt-queries";
 import { CardPaymentError, isSuperseded, lookIntoSumUp, paymentError, stillPending } from "./card-errors";
 import { lookAgain } from "./late-charges";
-import { applyPaid, type CardPaymentResult, recordUnpaid } from "./payment-result";
+import { applyCharged, applyPaid, type CardPaymentResult, recordUnpaid } from "./payment-result";
 import { stopReader } from "./reader-stop";
 import { cardTiming } from "./timing";
 import { type PollOptions, pollTransaction } from "./transaction-poll";
@@ -18,8 +18,7 @@ export async function settleAttempt(
 ): Promise<CardPaymentResult | CardPaymentError> {
   const { isInBackground } = options;
   // The customer has paid, but the receipt wasn't completed then.
-  if (attempt.stage === "charged")
-    return applyPaid(attempt, { status: "SUCCESSFUL", ...attempt.raw }, { isInBackground });
+  if (attempt.stage === "charged") return applyCharged(attempt, isInBackground);
   try {
     const { verdict, timer } = await pollTransaction(attempt, options);
     if (verdict.outcome === "paid") return await applyPaid(attempt, verdict.data, { timer, isInBackground });

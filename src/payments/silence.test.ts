@@ -183,6 +183,8 @@ describe("a charge that appears after the till had taken it for none", () => {
 
   test("is told until somebody has given it back, when the customer has paid in cash", async () => {
     const id = await payUnheard(800);
+    const garbled = { pathEnd: "/transactions", fields: { amount: null as unknown } };
+    shop.cards.setMishaps({ hidesEndedForMs: 800, webhooks: "never", garbled });
     startSumUpService();
     await untilSettled();
     const { total, lines } = unparkReceipt(id);
@@ -192,6 +194,10 @@ describe("a charge that appears after the till had taken it for none", () => {
     expect([getReceipt(id), signed.mock.calls]).toEqual([paid, []]);
     const [charge] = getSumUpStatus().surplusCharges;
     expect(charge).toMatchObject({ receiptId: id, amountMinor: 1000 });
+    // With the tip, once the service can tell.
+    garbled.fields.amount = 11;
+    await vi.waitFor(() => expect(getSumUpStatus().surplusCharges).toMatchObject([{ amountMinor: 1100 }]), 5_000);
+    expect(getReceipt(id)).toEqual(paid);
     dismissSurplusCharge(charge!.id);
     expect(getSumUpStatus().surplusCharges).toEqual([]);
   });

@@ -13,6 +13,7 @@ import {
   checkoutReceipt,
   onLeftPaymentSettled,
   recheckPendingReceipt,
+  refreshSumUpStatus,
   restartSumUpService,
   startSumUpService,
 } from "./service";
@@ -75,6 +76,21 @@ test("the first sale after a start doesn't wait for the list of readers", async 
   const payment = checkoutReceipt(openReceiptWith({}));
   await tap();
   await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+});
+
+test.each<[pathEnd: string, fields: Record<string, unknown>]>([
+  ["/status", { status: 87 }],
+  ["/status", { state: { toString: 1 }, firmware_version: 3, battery_level: {} }],
+  ["/transactions", { amount: null, entry_mode: [], card: 87 }],
+  ["/transactions", { amount: "3,90 €", card: { type: { toString: 1 } } }],
+])("a malformed answer keeps nobody from paying, and charges nobody again: %s %o", async (pathEnd, fields) => {
+  shop.cards.setMishaps({ garbled: { pathEnd, fields } });
+  await refreshSumUpStatus().catch(() => {});
+  const receipt = openReceiptWith({ price: 3.9 });
+  const payment = checkoutReceipt(receipt);
+  await tap();
+  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  expect([getReceipt(receipt.id)?.total, shop.cards.ledger.length]).toEqual([3.9, 1]);
 });
 
 test("keys appear in no log line", async () => {

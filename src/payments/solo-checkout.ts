@@ -1,4 +1,4 @@
-import { errorMessage, type JsonRecord, trimmedText } from "../base/values";
+import { errorMessage, trimmedText } from "../base/values";
 import { t } from "../i18n";
 import { getReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
@@ -29,6 +29,7 @@ import { inReceiptTurn } from "./receipt-turns";
 import { findResultOfPaid, settleAttempt, settleBeforeCharge } from "./settlement";
 import { cardTiming } from "./timing";
 import { type SumUpTransaction, updateSumUpTransaction } from "./transaction-store";
+import type { SumUpTransactionData } from "./transactions";
 
 /** Only these tell that no payment was started; after any other failure the reader may be asking for the card. */
 function isRefusal(error: unknown): error is SumUpHttpError {
@@ -87,7 +88,7 @@ async function sendCheckout(
 
     onProgress?.(t("checkout.sendingToReader", "Sending to reader…"));
     const attempt = beginAttempt(receipt, { id: `sumup-${crypto.randomUUID()}`, readerId });
-    let answer: JsonRecord | undefined;
+    let answer: SumUpTransactionData | undefined;
     try {
       // Without the signal: a request that was given up may still reach the reader.
       answer = await createCheckout(readerId, {
@@ -109,7 +110,7 @@ async function sendCheckout(
       sumupWarn("[SumUp] Nobody knows whether the reader got the payment:", errorMessage(error));
     }
     const sent = updateSumUpTransaction(attempt.id, {
-      clientTransactionId: trimmedText(answer?.client_transaction_id ?? answer?.clientTransactionId),
+      clientTransactionId: trimmedText(answer?.client_transaction_id),
       raw: answer ?? null,
     });
     if (!sent) throw new CheckoutSupersededError("The payment is not in this database");

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, parseJson, toNumberOrNull, toRecord, toText, trimmedText } from "../base/values";
 import type { SqlRow, SqlValue } from "../platform/sqlite";
 import { initDatabase } from "../storage/database";
+import { readText } from "./answers";
 import type { CardPaymentDetails } from "./card-details";
 import { isUnpaidStatus } from "./transactions";
 
@@ -86,10 +87,10 @@ export function extractSumUpPaymentDetails(data: unknown): CardPaymentDetails {
   const { transaction_code, card, entry_mode } = toRecord(data);
   const { last_4_digits, type } = toRecord(card);
   return {
-    transactionCode: toText(transaction_code),
-    cardLast4: toText(last_4_digits),
-    cardType: toText(type),
-    entryMode: toText(entry_mode),
+    transactionCode: readText(transaction_code) ?? "",
+    cardLast4: readText(last_4_digits) ?? "",
+    cardType: readText(type) ?? "",
+    entryMode: readText(entry_mode) ?? "",
   };
 }
 

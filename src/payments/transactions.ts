@@ -1,4 +1,5 @@
-import { isRecord, type JsonRecord, toText } from "../base/values";
+import { isRecord, type JsonRecord, toRecord, toText } from "../base/values";
+import { readNumber, readState, readText } from "./answers";
 import { merchantPath, requireSumUpConfig, SumUpHttpError, sumupGet } from "./card-service";
 
 /** A payment as the card service returns it. It has one from the moment when a card was presented. */
@@ -12,6 +13,23 @@ export interface SumUpTransactionData extends JsonRecord {
   foreign_transaction_id?: string;
   entry_mode?: string;
   card?: { last_4_digits?: string; type?: string };
+}
+
+export function readTransaction(answer: JsonRecord): SumUpTransactionData {
+  const { last_4_digits, type } = toRecord(answer.card);
+  const amount = readNumber(answer.amount) ?? 0;
+  return {
+    ...answer,
+    id: readText(answer.id),
+    status: readState(answer.status),
+    // Nobody is charged nothing.
+    amount: amount > 0 ? amount : undefined,
+    transaction_code: readText(answer.transaction_code),
+    client_transaction_id: readText(answer.client_transaction_id ?? answer.clientTransactionId),
+    foreign_transaction_id: readText(answer.foreign_transaction_id ?? answer.foreignTransactionId),
+    entry_mode: readText(answer.entry_mode),
+    card: { last_4_digits: readText(last_4_digits), type: readText(type) },
+  };
 }
 
 export interface TransactionQuery {
@@ -34,7 +52,7 @@ export async function getTransaction(query: TransactionQuery, signal?: AbortSign
   const path = merchantPath("v2.1", requireSumUpConfig().merchantCode, "transactions");
   const answer = await sumupGet(path, Object.fromEntries(given), signal);
   if (!isRecord(answer)) throw new Error("SumUp sent no transaction");
-  return answer;
+  return readTransaction(answer);
 }
 
 /** By the answer's status alone: the message of a failed connection can also say that something was not found. */

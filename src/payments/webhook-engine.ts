@@ -4,6 +4,7 @@ import { t } from "../i18n";
 import type { IotMqttEvent } from "../platform/iot-mqtt";
 import { nativeModule } from "../platform/platform";
 import { getSumUpSettings, isSumUpConfigured, isSumUpIotConfigured } from "../storage/settings/sumup";
+import { readText } from "./answers";
 import { wakeCheckoutPoll } from "./checkout-wake";
 import { takeMessage } from "./left-payments";
 import { sumupLog, sumupWarn } from "./log";
@@ -126,13 +127,13 @@ export class IotMqttEngine {
       return;
     }
     const { client_transaction_id, clientTransactionId, status } = toRecord(payload);
-    const id = trimmedText(client_transaction_id || clientTransactionId);
+    const id = trimmedText(readText(client_transaction_id) || readText(clientTransactionId));
     if (!id) {
       sumupWarn("[SumUp MQTT] Webhook missing client_transaction_id");
       return;
     }
     try {
-      takeMessage(id, toText(status).toLowerCase() === "successful");
+      takeMessage(id, readText(status)?.toLowerCase() === "successful");
     } catch (error) {
       // On a full disk, say. Whoever waits for the payment asks at once all the same.
       sumupWarn("[SumUp MQTT] Message not noted:", errorMessage(error));
