@@ -1,36 +1,45 @@
-import { isRecord, type JsonRecord, toRecord, trimmedText } from "../base/values";
+import { isRecord, type JsonRecord, parseJson, toRecord, trimmedText } from "../base/values";
+import { getPlatform } from "../platform/platform";
+import { onDatabaseReplaced } from "../storage/database-replaced";
+import { getSumUpReaderId } from "../storage/settings/sumup";
 import { getTseSettings } from "../storage/settings/tse";
+import { getSetting, SUMUP_KEYS, setSetting } from "../storage/settings-store";
 
 /** Several tills may share one merchant account: each marks the readers that it pairs, and sees no others. */
 export const READER_OWNERSHIP_METADATA_KEY = "kolvani.demo.cashRegisterId";
-/** Ids of the readers that were this very till's own: they stay so when its serial number is set or corrected. */
-const PAIRED_HERE_KEY = "kolvani.pairedReaders";
 const MAX_LENGTH = 30;
 
 let remembered = "";
+onDatabaseReplaced(() => {
+  remembered = "";
+});
 
 const shorten = (id: unknown) => trimmedText(id).slice(0, MAX_LENGTH);
 
-/** Where there is no local storage, or it is closed, the id lives as long as the process. */
-function keepLocally(key: string, text: string): void {
+/** Without room, it lives as long as the process. */
+function tryToKeep(write: () => void): void {
   try {
-    localStorage.setItem(key, text);
+    write();
   } catch {}
 }
 
-function readLocally(key: string): string {
-  try {
-    return trimmedText(localStorage.getItem(key));
-  } catch {
-    return "";
-  }
+function readKeptId(): string {
+  const { localStorage } = getPlatform();
+  return shorten(localStorage ? localStorage.getItem(READER_OWNERSHIP_METADATA_KEY) : getSetting(SUMUP_KEYS.ownerId));
+}
+
+function keepId(id: string): void {
+  const { localStorage } = getPlatform();
+  tryToKeep(() =>
+    localStorage ? localStorage.setItem(READER_OWNERSHIP_METADATA_KEY, id) : setSetting(SUMUP_KEYS.ownerId, id),
+  );
 }
 
 /** The given id or, for a till that has none yet, one that it makes once and keeps. */
 export function getOrCreateDemoCashRegisterId(preferredId = ""): string {
-  const known = shorten(preferredId) || shorten(readLocally(READER_OWNERSHIP_METADATA_KEY)) || remembered;
-  remembered = known || shorten(crypto.randomUUID().replaceAll("-", ""));
-  keepLocally(READER_OWNERSHIP_METADATA_KEY, remembered);
+  const kept = readKeptId();
+  remembered = shorten(preferredId) || kept || remembered || shorten(crypto.randomUUID().replaceAll("-", ""));
+  if (remembered !== kept) keepId(remembered);
   return remembered;
 }
 
@@ -43,12 +52,27 @@ export function buildReaderOwnershipMetadata(metadata?: unknown): JsonRecord {
 const ownerOf = ({ metadata }: { metadata?: unknown }) =>
   trimmedText(toRecord(metadata)[READER_OWNERSHIP_METADATA_KEY]);
 
-const readPairedHere = () => readLocally(PAIRED_HERE_KEY).split(" ").filter(Boolean);
+/** Ids of the readers that were this very till's own: they stay so when its serial number is set or corrected. */
+function readPairedHere(): unknown[] {
+  const ids = parseJson(getSetting(SUMUP_KEYS.pairedReaders));
+  return Array.isArray(ids) ? ids : [];
+}
+
+const keepPairedHere = (ids: readonly unknown[]) =>
+  tryToKeep(() => setSetting(SUMUP_KEYS.pairedReaders, JSON.stringify(ids)));
 
 export function rememberOwnReaders(ids: readonly string[]): void {
   const known = readPairedHere();
   const all = new Set([...known, ...ids]);
-  if (all.size > known.length) keepLocally(PAIRED_HERE_KEY, [...all].join(" "));
+  if (all.size > known.length) keepPairedHere([...all]);
+}
+
+/**
+ * A database from before this list names the reader in use alone. To be called at each start: one that is chosen later
+ * may be another till's, brought by its settings.
+ */
+export function startListOfOwnReaders(): void {
+  if (getSetting(SUMUP_KEYS.pairedReaders) === "") keepPairedHere([getSumUpReaderId().trim()].filter(Boolean));
 }
 
 export function filterReadersByOwnership<Reader extends { id?: unknown; metadata?: unknown }>(

@@ -9,6 +9,7 @@ import { checkoutReceiptLite } from "./lite/checkout";
 import type { CardPaymentResult } from "./payment-result";
 import { forgetEvidence } from "./payment-verdict";
 import { recheckPendingReceipt } from "./pending-payment";
+import { startListOfOwnReaders } from "./reader-ownership";
 import { endAllStopping } from "./reader-stop";
 import { endReceiptTurns } from "./receipt-turns";
 import { checkoutReceiptSolo } from "./solo-checkout";
@@ -35,6 +36,7 @@ export const onSumUpStatusChange = (listener: (status: SumUpStatus) => void) => 
 export const refreshSumUpStatus = (): Promise<SumUpRefreshResult> => sumUpEngine.refresh();
 /** False: card payments are not set up. */
 export function startSumUpService(): boolean {
+  startListOfOwnReaders();
   startSettlingLeftPayments();
   return sumUpEngine.start();
 }

@@ -37,6 +37,8 @@ export interface Platform {
   sqlite: SqliteEngine;
   https: HttpsClient;
   modules: Partial<NativeModules>;
+  /** Only where the page's own storage outlives a start. */
+  localStorage?: Pick<Storage, "getItem" | "setItem">;
 }
 
 let current: Platform | undefined;

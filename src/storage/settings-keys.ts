@@ -89,6 +89,8 @@ export const SUMUP_KEYS = {
   affiliateKey: "sumupaffiliatekey",
   webhook: "sumupwebhook",
   readerId: "sumupreaderid",
+  ownerId: "sumupownerid",
+  pairedReaders: "sumuppairedreaders",
   iotEndpoint: "sumupiotendpoint",
   iotCert: "sumupiotcert",
   iotKey: "sumupiotkey",

@@ -34,5 +34,5 @@ async function readDeployment(): Promise<void> {
 export async function createBrowserPlatform(): Promise<Platform | undefined> {
   if (!(await holdOnlyPage())) return undefined;
   await readDeployment();
-  return { sqlite: await openBrowserSqlite(), https: fetchClient, modules: { SampleAsset: pageSamples } };
+  return { sqlite: await openBrowserSqlite(), https: fetchClient, modules: { SampleAsset: pageSamples }, localStorage };
 }
