@@ -190,8 +190,9 @@ test("a charge that turns up after the customer has paid in cash is told until s
   // As the till would have left it had the service known nothing of the payment.
   const { page } = await shop.restart(() => {
     const file = new Database(join(shop.till.dataFolder, DB_NAME));
-    const watched = JSON.stringify({ till: { watchedSince: new Date().toISOString() } });
-    file.prepare("UPDATE sumup_transactions SET status = 'cancelled', raw_json = ?").run(watched);
+    file
+      .prepare("UPDATE sumup_transactions SET status = 'cancelled', raw_json = NULL, watched_since = ?")
+      .run(new Date().toISOString());
     file.exec("UPDATE receipts SET payment_method = 'cash'");
     file.close();
   });

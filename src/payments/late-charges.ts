@@ -15,8 +15,8 @@ function isAnotherOnItsWay({ id, receiptId }: SumUpTransaction): boolean {
 const lastLooks = new Map<string, number>();
 
 /** Ever less often, the longer ago the attempt seemed to end. */
-export function isDueForLook({ id, raw }: SumUpTransaction): boolean {
-  const ageMs = Date.now() - Date.parse(raw?.till?.watchedSince ?? "");
+export function isDueForLook({ id, watchedSince }: SumUpTransaction): boolean {
+  const ageMs = Date.now() - Date.parse(watchedSince);
   const { firstLookMs, lastLookMs } = cardTiming;
   const pauseMs = Math.min(Math.max(ageMs / 4, firstLookMs), lastLookMs);
   return performance.now() - (lastLooks.get(id) ?? Number.NEGATIVE_INFINITY) >= pauseMs;

@@ -95,9 +95,9 @@ export function settleLeft(receiptId: string): Promise<void> {
 
 /** Silence was wrong at times: what it alone called unpaid is asked about for a day. */
 async function lookAfter(attempt: SumUpTransaction): Promise<void> {
-  const { id, receiptId, stage, raw } = attempt;
-  if (stage === "silent" && Date.now() - Date.parse(raw?.till?.watchedSince ?? "") > cardTiming.watchMs) {
-    updateSumUpTransaction(id, { raw: { ...raw, till: undefined } });
+  const { id, receiptId, stage, watchedSince } = attempt;
+  if (stage === "silent" && Date.now() - Date.parse(watchedSince) > cardTiming.watchMs) {
+    updateSumUpTransaction(id, { watchedSince: "" });
     return;
   }
   return inBackground(receiptId, async (signal) => {

@@ -23,7 +23,6 @@ import {
   listSumUpTransactionsForReceipt,
   mayPay,
   type SumUpTransaction,
-  type TillNotes,
   updateSumUpTransaction,
 } from "./transaction-store";
 import { mapTerminalSumUpStatus, readTransaction, type SumUpTransactionData } from "./transactions";
@@ -48,13 +47,22 @@ export function resolveReceiptForTransaction(
   return { receiptId: txn.receiptId, txn };
 }
 
-/** The database may have been exchanged meanwhile, and its receipts bear the same numbers. */
-function record(attempt: SumUpTransaction, data: SumUpTransactionData, till?: TillNotes): SumUpTransaction {
+/**
+ * Each answer sets or clears what the till itself keeps in mind of the attempt. The database may have been exchanged
+ * meanwhile, and its receipts bear the same numbers.
+ */
+function record(
+  attempt: SumUpTransaction,
+  data: SumUpTransactionData,
+  { isWatched = false, surplus = "" }: { isWatched?: boolean; surplus?: SumUpTransaction["surplus"] } = {},
+): SumUpTransaction {
   const recorded = updateSumUpTransaction(attempt.id, {
     ...extractSumUpPaymentDetails(data),
     sumupTransactionId: toText(data.id),
     status: mapTerminalSumUpStatus(data.status ?? "CANCELLED"),
-    raw: { ...(data.status ? data : attempt.raw), till },
+    raw: data.status ? data : attempt.raw,
+    watchedSince: isWatched ? new Date().toISOString() : "",
+    surplus,
   });
   if (!recorded) throw new CheckoutSupersededError("The payment is not in this database");
   return recorded;
@@ -66,7 +74,7 @@ function record(attempt: SumUpTransaction, data: SumUpTransactionData, till?: Ti
  */
 export function recordUnpaid(attempt: SumUpTransaction, data: SumUpTransactionData, isInBackground = false): void {
   runInTransaction(() => {
-    const { receiptId } = record(attempt, data, data.status ? undefined : { watchedSince: new Date().toISOString() });
+    const { receiptId } = record(attempt, data, { isWatched: !data.status });
     giveBack(receiptId, isInBackground);
   });
   if (attempt.stage === "surplus") publishSurplusCharges();
@@ -146,7 +154,7 @@ function bookCharge(attempt: SumUpTransaction, data: SumUpTransactionData, isInB
       if (isFree) resumeReceiptCheckout(receiptId);
       return null;
     }
-    record(attempt, data, { watchedSince: new Date().toISOString(), surplus: "open" });
+    record(attempt, data, { isWatched: true, surplus: "open" });
     updateSumUpTransaction(id, { amountMinor: chargedCents });
     giveBack(receiptId, isInBackground);
     return { totalCents: toCents(receipt?.total), isOver: !isFree && receipt?.status !== "pending" };

@@ -168,11 +168,11 @@ function stillOpen(attempt: SumUpTransaction, reason: OpenReason, status = "pend
 }
 
 /** From now on, that the service knows nothing of it can only be its own fault. */
-export function noteCardPresented({ id, status, stage, raw }: SumUpTransaction): void {
+export function noteCardPresented({ id, status, stage, watchedSince }: SumUpTransaction): void {
   if (status === "pending") return;
   // Its receipt is no longer pending, so that only the watch leads to it.
-  const till = stage === "silent" ? { watchedSince: new Date().toISOString(), ...raw?.till } : undefined;
-  updateSumUpTransaction(id, { status: "pending", ...(till && { raw: { ...raw, till } }) });
+  const isUnwatched = stage === "silent" && !watchedSince;
+  updateSumUpTransaction(id, { status: "pending", ...(isUnwatched && { watchedSince: new Date().toISOString() }) });
 }
 
 function judgeTransaction(attempt: SumUpTransaction, data: SumUpTransactionData): PaymentVerdict {

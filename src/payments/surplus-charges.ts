@@ -10,7 +10,7 @@ export function publishSurplusCharges(): void {
 export function dismissSurplusCharge(id: string): void {
   const charge = getSumUpTransaction(id);
   if (charge?.stage === "surplus") {
-    updateSumUpTransaction(id, { raw: { ...charge.raw, till: { surplus: "returned" } } });
+    updateSumUpTransaction(id, { watchedSince: "", surplus: "returned" });
   }
   publishSurplusCharges();
 }

@@ -23,13 +23,6 @@ export type AttemptStage =
   /** The till has concluded the same from the service's silence, which may be wrong. */
   | "silent";
 
-/** What the till itself keeps in mind of an attempt. They go with the next answer that is stored without them. */
-export interface TillNotes {
-  /** The service is asked again since then, though the attempt seems to be over. */
-  watchedSince?: string;
-  surplus?: "open" | "returned";
-}
-
 /** One attempt to take a receipt's total by card. */
 export interface SumUpTransaction {
   id: string;
@@ -44,12 +37,16 @@ export interface SumUpTransaction {
   entryMode: string;
   /** "processing", and "pending" once the service knows a transaction; then "successful", "failed" or "cancelled". */
   status: string;
-  /** Not stored: it follows from the status and from `raw`. */
+  /** Not stored: it follows from the status, `surplus` and `raw`. */
   stage: AttemptStage;
+  /** The service is asked again since then, though the attempt seems to be over; empty: it isn't. */
+  watchedSince: string;
+  /** Whether somebody has to give the money back; empty: nobody has, as far as the till knows. */
+  surplus: "" | "open" | "returned";
   amountMinor: number;
   currency: string;
-  /** What the service said last: at first the answer to the checkout, then the transaction. `till` is the till's own. */
-  raw: (JsonRecord & { till?: TillNotes }) | null;
+  /** What the service said last: at first the answer to the checkout, then the transaction. */
+  raw: JsonRecord | null;
   createdAt: string;
   updatedAt: string;
 }
@@ -70,6 +67,8 @@ const COLUMNS = {
   status: "status",
   amountMinor: "amount_minor",
   currency: "currency",
+  watchedSince: "watched_since",
+  surplus: "surplus",
   raw: "raw_json",
   createdAt: "created_at",
   updatedAt: "updated_at",
@@ -94,8 +93,7 @@ export function extractSumUpPaymentDetails(data: unknown): CardPaymentDetails {
   };
 }
 
-function stageOf(readerId: string, status: string, raw: unknown): AttemptStage {
-  const { surplus } = toRecord(toRecord(raw).till) as TillNotes;
+function stageOf(readerId: string, status: string, surplus: string, raw: unknown): AttemptStage {
   if (status === "successful") return surplus ? (surplus === "open" ? "surplus" : "returned") : "charged";
   if (!["failed", "cancelled"].includes(status)) return "open";
   // The device's own module always gives its word.
@@ -121,7 +119,9 @@ export function mapSumUpTransactionRow(row: SqlRow | null | undefined): SumUpTra
     cardType: text("cardType") || details.cardType,
     entryMode: text("entryMode") || details.entryMode,
     status: text("status"),
-    stage: stageOf(text("readerId"), text("status"), raw),
+    stage: stageOf(text("readerId"), text("status"), text("surplus"), raw),
+    watchedSince: text("watchedSince"),
+    surplus: text("surplus") as SumUpTransaction["surplus"],
     amountMinor: toNumberOrNull(row.amount_minor) ?? 0,
     currency: text("currency"),
     raw: isRecord(raw) ? raw : null,
@@ -181,7 +181,7 @@ export function hasNewerOnReader({ id, readerId }: SumUpTransaction): boolean {
 /** Oldest first. Asked for every few seconds: by its index. */
 export function listWatchedSumUpTransactions(): SumUpTransaction[] {
   return initDatabase()
-    .execute(`${SELECT} WHERE instr(attempt.raw_json, '"watchedSince"') > 0 ORDER BY attempt.created_at`)
+    .execute(`${SELECT} WHERE attempt.watched_since <> '' ORDER BY attempt.created_at`)
     .rows._array.map((row) => mapSumUpTransactionRow(row));
 }
 

@@ -31,6 +31,14 @@ const UPGRADED_COLUMNS = [
   "articlelist",
 ];
 
+/** What an older till kept in mind of a card payment stood within the card service's answer. */
+const ATTEMPTS = [
+  { id: "surplus", raw: { status: "PAID", till: { watchedSince: "2026", surplus: "open" } } },
+  { id: "returned", raw: { till: { surplus: "returned" } } },
+  { id: "plain", raw: { status: "PAID" } },
+  { id: "broken", raw: '{"till"' },
+];
+
 /** A file from before versions were stored: no version, no option lists, no stock, receipts without `synced`. */
 function createOldDatabase(): DatabaseConnection {
   const connection = getPlatform().sqlite.open("old.db");
@@ -42,6 +50,18 @@ function createOldDatabase(): DatabaseConnection {
   connection.execute("DELETE FROM settings");
   connection.execute("INSERT INTO products (id, name) VALUES ('p', 'Brot')");
   connection.execute("INSERT INTO receipts (id, created_at) VALUES ('r', '2024')");
+  connection.execute("DROP INDEX idx_sumup_transactions_watched");
+  for (const column of ["watched_since", "surplus"])
+    connection.execute(`ALTER TABLE sumup_transactions DROP COLUMN ${column}`);
+  connection.execute(`CREATE INDEX idx_sumup_transactions_watched ON sumup_transactions(created_at)
+    WHERE instr(raw_json, '"watchedSince"') > 0`);
+  for (const { id, raw } of ATTEMPTS) {
+    connection.execute(
+      `INSERT INTO sumup_transactions (id, receipt_id, foreign_transaction_id, raw_json, created_at, updated_at)
+       VALUES (?, 'r', '', ?, '2026', '2026')`,
+      [id, typeof raw === "string" ? raw : JSON.stringify(raw)],
+    );
+  }
   return connection;
 }
 
@@ -115,6 +135,15 @@ describe("schema", () => {
         { name: "Brot", use_stock: "0", optionslist: "[]" },
       ]);
       expect(connection.execute("SELECT synced FROM receipts").rows._array).toEqual([{ synced: "0" }]);
+      const attempts = connection.execute("SELECT id, watched_since, surplus, raw_json FROM sumup_transactions");
+      expect(attempts.rows._array.map((row) => Object.values(row))).toEqual([
+        ["surplus", "2026", "open", '{"status":"PAID"}'],
+        ["returned", null, "returned", "{}"],
+        ["plain", null, null, '{"status":"PAID"}'],
+        ["broken", null, null, '{"till"'],
+      ]);
+      const index = "SELECT sql FROM sqlite_master WHERE name = 'idx_sumup_transactions_watched'";
+      expect(connection.execute(index).rows.item(0)?.sql).toContain("watched_since");
       connection.close();
       if (!failure.hasFailed()) {
         expect(position).toBeGreaterThan(40);

@@ -115,6 +115,8 @@ export const TABLES = {
       status: "TEXT NOT NULL DEFAULT 'pending'",
       amount_minor: "INTEGER NOT NULL DEFAULT 0",
       currency: "TEXT NOT NULL DEFAULT 'EUR'",
+      watched_since: "TEXT",
+      surplus: "TEXT",
       raw_json: "TEXT",
       created_at: "TEXT NOT NULL",
       updated_at: "TEXT NOT NULL",
@@ -175,8 +177,16 @@ export const ADDED_COLUMNS = {
   products: ["use_stock", "stock"],
   receipts: ["customer_id", "external_order_number", "synced", "missed_backup"],
   reconciliations: ["unsent", "failures"],
+  sumup_transactions: ["watched_since", "surplus"],
   s3_backup_queue: ["pieces_sha256"],
 } as const satisfies { [Table in TableName]?: readonly string[] };
+
+/** Takes over what older files hold elsewhere, in one transaction with the columns that it goes to. */
+export const COLUMN_FILLS: { [Table in TableName]?: string } = {
+  sumup_transactions: `UPDATE sumup_transactions SET watched_since = json_extract(raw_json, '$.till.watchedSince'),
+       surplus = json_extract(raw_json, '$.till.surplus'), raw_json = json_remove(raw_json, '$.till')
+     WHERE instr(raw_json, '"till"') > 0 AND json_valid(raw_json)`,
+};
 
 /** Code points of all that `trim` takes away in JavaScript; SQLite's takes spaces alone unless it is told. */
 const WHITE_SPACE = [
@@ -236,8 +246,7 @@ export const SALES_INDEXES = [
   "idx_receipts_missed_backup ON receipts(created_at) WHERE missed_backup IS NOT NULL",
   "idx_sumup_transactions_receipt ON sumup_transactions(receipt_id)",
   "idx_sumup_transactions_client ON sumup_transactions(client_transaction_id)",
-  `idx_sumup_transactions_watched ON sumup_transactions(created_at)
-     WHERE instr(raw_json, '"watchedSince"') > 0`,
+  "idx_sumup_transactions_watched ON sumup_transactions(created_at) WHERE watched_since <> ''",
   "idx_s3_backup_queue_status_created ON s3_backup_queue(status, created_at ASC)",
   "idx_s3_backup_queue_attempts ON s3_backup_queue(attempts, created_at)",
   "idx_s3_backup_pieces_key ON s3_backup_pieces(object_key)",

@@ -3,6 +3,7 @@ import { dropForeignParts } from "./foreign-rules";
 import {
   ADDED_COLUMNS,
   CATALOG_INDEXES,
+  COLUMN_FILLS,
   CORE_TABLES,
   createTableSql,
   SALES_INDEXES,
@@ -90,9 +91,15 @@ function addMissingColumns(connection: DatabaseConnection): void {
   const present = readColumns(connection, Object.keys(ADDED_COLUMNS) as TableName[]);
   for (const [table, added] of Object.entries(ADDED_COLUMNS) as [TableName, readonly string[]][]) {
     const { columns }: TableLayout = TABLES[table];
-    for (const column of added) {
-      if (!present.get(table)?.has(column)) migrateAddColumnIfMissing(connection, table, column, columns[column] ?? "");
-    }
+    const missing = added.filter((column) => !present.get(table)?.has(column));
+    if (missing.length === 0) continue;
+    runTransactionOn(connection, () => {
+      const areAdded = missing.map((column) =>
+        migrateAddColumnIfMissing(connection, table, column, columns[column] ?? ""),
+      );
+      const fill = COLUMN_FILLS[table];
+      if (fill && !areAdded.includes(false)) connection.execute(fill);
+    });
   }
 }
 
