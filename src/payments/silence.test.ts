@@ -122,6 +122,18 @@ describe("a customer who doesn't pay doesn't block the reader", () => {
     expect([settled, statusOf(id)]).toEqual([[{ receiptId: id, isPaid: false }], "parked"]);
   });
 
+  test("unless that reader was never told to stop: he may still pay", async () => {
+    await open({ hasReaderStates: false });
+    shop.cards.setFaults({ failStatus: 500, pathEnd: "/terminate" });
+    const id = await leaveUnpaid();
+    startSumUpService();
+    await new Promise((resolve) => setTimeout(resolve, 2 * cardTiming.appearanceMs));
+    expect(statusOf(id)).toBe("pending");
+    shop.cards.present();
+    await untilSettled();
+    expect(statusOf(id)).toBe("paid");
+  });
+
   test.each([true, false])("that was removed; checkout ids: %s", async (hasCheckoutIds) => {
     await open({ hasCheckoutIds });
     cardTiming.doubtMs = 300;
