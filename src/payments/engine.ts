@@ -1,64 +1,38 @@
 import { runtimeSingleton } from "../base/runtime-singleton";
 import { type IsCurrent, SingleRun } from "../base/single-run";
-import { errorMessage, toNumberOrNull, trimmedText } from "../base/values";
+import { errorMessage } from "../base/values";
 import { t } from "../i18n";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
-import {
-  getSumUpCardVariant,
-  getSumUpReaderId,
-  getSumUpSettings,
-  isSumUpConfigured,
-  setSumUpReaderId,
-} from "../storage/settings/sumup";
+import { getSumUpCardVariant, getSumUpReaderId, isSumUpConfigured, setSumUpReaderId } from "../storage/settings/sumup";
 import { describePairing } from "./credential-checks";
-import { getMerchantSdkStatus, isMerchantSdkNativeAvailable, loginMerchantSdk } from "./lite/merchant-sdk";
+import { LiteReader } from "./lite/lite-reader";
 import { isReaderUsableForCheckout, pickActiveReader } from "./reader-states";
-import { getReaderStatus, listReaders, type SumUpReader } from "./readers";
+import { getReaderStatus, listReaders } from "./readers";
 import {
   getAggregateStatus,
   onStatusChange,
   publishReaderSnapshot,
   type ReaderSnapshot,
   resetReaderSnapshot,
+  type SumUpRefreshResult,
   type SumUpStatus,
   setEngineStarted,
   setPolling,
 } from "./status";
-import { LITE_READER_ID } from "./transaction-store";
 import { iotMqttEngine } from "./webhook-engine";
 
 export const STATUS_POLL_MS = 120_000;
 /** While the reader is away: somebody has just switched it on, and wants to sell. */
 const ABSENT_POLL_MS = 5_000;
-const LITE_RELOGIN_RETRY_MS = 1_500;
-
-export interface SumUpRefreshResult {
-  skipped?: true;
-  ok?: boolean;
-  reason?: "not-configured" | "in-flight" | "native-unavailable" | "not-logged-in" | "lite-status-failed";
-  /** How many were found when none of them is the active one. */
-  readers?: number;
-  readerId?: string;
-  notReady?: true;
-  lite?: true;
-  connected?: boolean;
-}
-
-const NO_LITE_READER = {
-  readers: [],
-  readerId: "",
-  readerName: "Lite/Air",
-  readerModel: "lite",
-  merchantCode: "",
-  readerStatus: null,
-  lastOkAt: null,
-} satisfies Partial<ReaderSnapshot>;
 
 /** Knows which card reader the till uses and whether it is there. */
 export class SumUpEngine {
   private timer: ReturnType<typeof setInterval> | undefined;
   private readonly refreshes = new SingleRun((isCurrent) => this.readTerminal(isCurrent));
-  private hasTriedLiteLogin = false;
+  private readonly liteReader = new LiteReader((pauseMs) => {
+    this.clearTimer();
+    this.timer = setTimeout(() => this.refreshInBackground(), pauseMs);
+  });
 
   readonly getStatus = (): SumUpStatus => getAggregateStatus();
   readonly onStatusChange = onStatusChange;
@@ -92,7 +66,7 @@ export class SumUpEngine {
   restart(): boolean {
     void this.stop();
     resetReaderSnapshot();
-    this.hasTriedLiteLogin = false;
+    this.liteReader.forgetLogin();
     return this.start();
   }
 
@@ -132,7 +106,7 @@ export class SumUpEngine {
     const publish = (changes: Partial<ReaderSnapshot>) => {
       if (isCurrent()) publishReaderSnapshot(changes);
     };
-    if (variant === "lite") return this.readLite(publish);
+    if (variant === "lite") return this.liteReader.read(publish);
     setPolling(true);
     try {
       return await readSolo(isCurrent, publish);
@@ -141,54 +115,6 @@ export class SumUpEngine {
       throw error;
     } finally {
       if (isCurrent()) setPolling(false);
-    }
-  }
-
-  private async readLite(publish: (changes: Partial<ReaderSnapshot>) => void): Promise<SumUpRefreshResult> {
-    const fail = (reason: SumUpRefreshResult["reason"], lastError: string): SumUpRefreshResult => {
-      publish({ ...NO_LITE_READER, lastError });
-      return { ok: false, reason };
-    };
-    if (!isMerchantSdkNativeAvailable()) {
-      return fail("native-unavailable", t("checkout.liteNativeUnavailable", "Lite/Air native module is unavailable"));
-    }
-    try {
-      const affiliateKey = getSumUpSettings().affiliateKey.trim();
-      let status = await getMerchantSdkStatus();
-      if (!status.loggedIn && affiliateKey && (await this.logInOnce(affiliateKey))) {
-        status = await getMerchantSdkStatus();
-      }
-      if (!status.loggedIn) {
-        return fail(
-          "not-logged-in",
-          affiliateKey
-            ? t("sumup.sdkLoggedOut", "SDK not logged in")
-            : t("sumup.liteAffiliateRequired", "Affiliate key is required for Lite/Air"),
-        );
-      }
-      const connected = Boolean(status.cardReaderConnected);
-      publish(describeLiteReader(status, connected));
-      return { ok: true, lite: true, connected };
-    } catch (error) {
-      return fail("lite-status-failed", errorMessage(error, "Lite/Air status failed"));
-    }
-  }
-
-  /** It opens a screen of its own, so it never comes twice by itself, unless there was no screen to open it on. */
-  private async logInOnce(affiliateKey: string): Promise<boolean> {
-    if (this.hasTriedLiteLogin) return false;
-    this.hasTriedLiteLogin = true;
-    try {
-      await loginMerchantSdk(affiliateKey);
-      return true;
-    } catch (error) {
-      const { code } = error as { code?: unknown };
-      if (/NO_ACTIVITY/i.test(`${code ?? ""} ${errorMessage(error)}`)) {
-        this.hasTriedLiteLogin = false;
-        this.clearTimer();
-        this.timer = setTimeout(() => this.refreshInBackground(), LITE_RELOGIN_RETRY_MS);
-      }
-      return false;
     }
   }
 }
@@ -225,32 +151,6 @@ async function readSolo(
     publish({ ...known, ...none, lastError });
   }
   return { ok: true, readerId };
-}
-
-function describeLiteReader(
-  { merchantCode, savedReader }: Awaited<ReturnType<typeof getMerchantSdkStatus>>,
-  connected: boolean,
-): Partial<ReaderSnapshot> {
-  const serialNumber = trimmedText(savedReader?.serialNumber);
-  const model = trimmedText(savedReader?.type) || "AIR";
-  const readerId = serialNumber || (connected ? LITE_READER_ID : "");
-  const reader: SumUpReader = { id: readerId, name: `SumUp ${model}`, device: { model } };
-  if (serialNumber) reader.serial_number = serialNumber;
-  return {
-    readers: readerId ? [reader] : [],
-    readerId,
-    readerName: readerId ? reader.name! : "Lite/Air",
-    readerModel: model,
-    merchantCode: trimmedText(merchantCode),
-    readerStatus: {
-      ...(connected ? { status: "ONLINE", state: "IDLE" } : { status: "OFFLINE", state: "DISCONNECTED" }),
-      online: connected,
-      battery_level: toNumberOrNull(savedReader?.batteryPercentage),
-      connection_type: "btle",
-    },
-    lastOkAt: connected ? Date.now() : null,
-    lastError: connected ? null : t("sumup.readerDisconnected", "No reader connected"),
-  };
 }
 
 export const sumUpEngine = runtimeSingleton("sumUpEngine", () => new SumUpEngine());

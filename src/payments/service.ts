@@ -1,9 +1,25 @@
+/*
+ * The way of a card payment through these files, from the cashier's press to the last doubt:
+ *
+ * - `solo-checkout.ts` gives it to the reader, once no earlier payment of the receipt can still succeed.
+ * - `settlement.ts` waits for its end: the one question before a receipt is charged again, or given back.
+ * - `transaction-poll.ts` asks for it, again and again.
+ * - `payment-verdict.ts` judges what the card service and the reader say, or fail to say.
+ * - `payment-result.ts` books the end: the receipt is paid, or open again, or money has to be given back.
+ * - `late-charges.ts` asks once more for what silence alone had ended.
+ * - `left-payments.ts` does all that for payments that nobody waits for.
+ *
+ * Most rules there keep somebody from paying twice, in a sequence of events that hardly ever happens: such
+ * sequences stand in `double-charges.test.ts`. Whoever changes a rule also lets
+ * `CARD_SALES=600 npm test -- e2e/card-sales` run.
+ */
+
 import { registerSalesServices } from "../sales/services";
 import type { Receipt } from "../sales/types";
 import { holdDatabaseWhile } from "../storage/database-replaced";
 import { isSumUpLiteVariant } from "../storage/settings/sumup";
 import type { CardCheckoutOptions } from "./attempt";
-import { type SumUpRefreshResult, sumUpEngine } from "./engine";
+import { sumUpEngine } from "./engine";
 import { findFreshPayment, startSettlingLeftPayments, stopSettlingLeftPayments } from "./left-payments";
 import { checkoutReceiptLite } from "./lite/checkout";
 import type { CardPaymentResult } from "./payment-result";
@@ -13,7 +29,7 @@ import { startListOfOwnReaders } from "./reader-ownership";
 import { endAllStopping } from "./reader-stop";
 import { endReceiptTurns } from "./receipt-turns";
 import { checkoutReceiptSolo } from "./solo-checkout";
-import type { SumUpStatus } from "./status";
+import type { SumUpRefreshResult, SumUpStatus } from "./status";
 
 export type { CardCheckoutOptions } from "./attempt";
 export { type LeftPaymentSettled, onLeftPaymentSettled } from "./left-payments";

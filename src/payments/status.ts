@@ -56,6 +56,18 @@ export interface SumUpStatus extends ReaderSnapshot {
   surplusCharges: readonly SumUpTransaction[];
 }
 
+export interface SumUpRefreshResult {
+  skipped?: true;
+  ok?: boolean;
+  reason?: "not-configured" | "in-flight" | "native-unavailable" | "not-logged-in" | "lite-status-failed";
+  /** How many were found when none of them is the active one. */
+  readers?: number;
+  readerId?: string;
+  notReady?: true;
+  lite?: true;
+  connected?: boolean;
+}
+
 const NO_READER: ReaderSnapshot = {
   readers: [],
   readerId: "",
