@@ -212,9 +212,11 @@ async function settle({ till, random }: Shop, id: string, tell: (text: string) =
     await sleep(1_000 / HASTE);
   }
   // A payment that was left is settled by itself, too.
-  if (["open", "parked"].includes((await statusOf()) ?? "")) {
+  while (["open", "parked"].includes((await statusOf()) ?? "") && Date.now() < endMs) {
     tell("paid in cash");
+    // Refused while the till still ends the card payment.
     await till.call("payCash", id, 1_000);
+    await sleep(1_000 / HASTE);
   }
 }
 
