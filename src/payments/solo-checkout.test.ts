@@ -157,6 +157,9 @@ test("a checkout that the service lost holds up neither the next payment nor the
 });
 
 test.each([true, false])("a payment left behind is settled by itself: paid %s", async (isPaid) => {
+  await shop.close();
+  // So that there is time for the card.
+  shop = await openCardShop({ habits: { ...HASTY_READER, hearsTerminate: [50, 50] } });
   const { id } = openReceiptWith({});
   await startAndClose(id);
   const next = openReceiptWith({});
