@@ -97,9 +97,10 @@ function getLook(colors: ThemeColors, { disabled, dirty, error }: AppTextInputPr
   return { text: colors.onSurface, border, label: colors.surfaceContainerHigh, labelText };
 }
 
+/** Any other masked field has Chromium offer to store the PIN, for everybody who uses the window. */
 function getNoAutofill({ secureTextEntry }: AppTextInputProps) {
   return {
-    autoComplete: secureTextEntry ? "new-password" : "off",
+    autoComplete: secureTextEntry ? "one-time-code" : "off",
     autoCorrect: false,
     textContentType: "none",
     importantForAutofill: "no",
