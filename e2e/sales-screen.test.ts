@@ -37,6 +37,7 @@ test("screen readers get the amounts that buttons show beside their names", asyn
   await page.keyboard.press("Escape");
   expect(await readDescription("Brezel")).toBe("2,50 €");
   expect(await readDescription("Brezel bearbeiten")).toBe("2 × 2,50 € 5,00 €");
+  expect(await readDescription("+")).toContain("Position");
 });
 
 test("after a hit of the search, the next scan sells; what was searched for stays in its field", async () => {

@@ -62,7 +62,7 @@ class CatalogTileButton extends PressableTileButton<ButtonProps, ButtonState> {
       onPress: () => onTilePress(item),
       testID: `catalog-tile-${item.type}-${item.id}`,
       accessibilityLabel: item.name || item.type,
-      describedBy: item.type === "product" ? faceId : undefined,
+      describedBy: ["product", "add"].includes(item.type) ? faceId : undefined,
       style: [styles.tile, { backgroundColor: theme.colors.tileBackground }],
     };
   }
