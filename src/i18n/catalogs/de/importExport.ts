@@ -40,7 +40,7 @@ export const importExport = {
     "Ausgewählte Einstellungen per QR-Code auf eine andere Kasse übertragen. Die Anmeldung an der TSE ist nicht dabei — verbinden Sie die TSE dort neu.",
   s3SectionTitle: "S3-Datensicherung",
   s3SectionDescription:
-    "Lädt jeden Geschäftsvorfall (Beleg, Retoure, Storno, Tagesabschluss) mit allen TSE-Daten und jede Änderung der Einstellungen automatisch als <type>_<timestamp>.txt nach S3 hoch.",
+    "Lädt jeden Geschäftsvorfall (Beleg, Retoure, Storno, Tagesabschluss) mit allen TSE-Daten und jede Änderung der Einstellungen automatisch als <Art>_<Zeitpunkt>.txt nach S3 hoch.",
   s3Bucket: "S3-Bucket",
   s3Region: "S3-Region",
   s3AccessKey: "S3-Zugriffsschlüssel",
