@@ -211,15 +211,9 @@ export async function sendReceiptTseFinish(id: string, finish: object, context: 
   await initDatabase().executeAsync(SAVE_TSE_FINISH, [JSON.stringify(finish), JSON.stringify(context), id]);
 }
 
-const SAVE_TSE_CONTEXT = "UPDATE receipts SET tse_context_json = ? WHERE id = ?";
-
+/** Here, too, the customer waits: nothing is read back. */
 export function saveReceiptTseContext(id: string, context: object): void {
-  initDatabase().execute(SAVE_TSE_CONTEXT, [JSON.stringify(context), id]);
-}
-
-/** Here, too, the customer waits. */
-export async function sendReceiptTseContext(id: string, context: object): Promise<void> {
-  await initDatabase().executeAsync(SAVE_TSE_CONTEXT, [JSON.stringify(context), id]);
+  initDatabase().execute("UPDATE receipts SET tse_context_json = ? WHERE id = ?", [JSON.stringify(context), id]);
 }
 
 export function clearReceiptTseStart(id: string): Receipt | null {

@@ -133,6 +133,22 @@ describe.each([
     expect(countFinishes(tse.signing)).toBe(0);
   });
 
+  test("a sale that a read-only database can't store isn't signed", async () => {
+    const receipt = await openSignableReceipt();
+    registerSalesServices({ finishTseTransaction: finishReceiptTseTransaction });
+    const database = getDatabase();
+    const { execute } = database;
+    const readOnly = Object.assign(new Error("attempt to write a readonly database"), { code: "SQLITE_READONLY" });
+    const writing = vi.spyOn(database, "execute").mockImplementation((sql, params) => {
+      if (/^\s*(UPDATE|INSERT)/.test(sql)) throw readOnly;
+      return execute.call(database, sql, params);
+    });
+    expect(await payCashOnScreen(receipt)).toHaveLength(1);
+    writing.mockRestore();
+    expect(countFinishes(tse.signing)).toBe(0);
+    expect(getReceipt(receipt.id)?.status).toBe("open");
+  });
+
   test("without a reserve on the disk, sales are refused unsigned; cancellations are stored, and signed later", async () => {
     const [sold, cancelled] = [await openSignableReceipt(), await openSignableReceipt()];
     registerSalesServices({ finishTseTransaction: finishReceiptTseTransaction });

@@ -12,7 +12,6 @@ import {
   saveReceiptTseContext,
   saveReceiptTseFinish,
   saveReceiptTseStart,
-  sendReceiptTseContext,
   sendReceiptTseFinish,
   setMissedBackup,
   setReceiptTseError,
@@ -23,6 +22,7 @@ import { getSalesServices } from "../sales/services";
 import type { PaymentMethod, Receipt, ReceiptTseContext } from "../sales/types";
 import { runInTransaction } from "../storage/database";
 import { onDatabaseReplaced } from "../storage/database-replaced";
+import { findDatabaseTrouble } from "../storage/database-trouble";
 import { requireReserve, sendBefore, storeSurely } from "../storage/reserve";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
@@ -209,8 +209,13 @@ async function signInTransaction(
   const processData = readReceipt(() => buildReceiptProcessData(receipt, paymentClass));
   const context = buildReceiptTseContext(processData);
   requireReserve();
-  // If the till ends before it hears of the signature, this tells later what was signed.
-  sendReceiptTseContext(id, context).catch((error) => console.error("[TSE] Context not stored:", errorMessage(error)));
+  try {
+    // If the till ends before it hears of the signature, this tells later what was signed.
+    saveReceiptTseContext(id, context);
+  } catch (error) {
+    // A database that takes nothing wouldn't take the signature either. For a full disk there is the reserve.
+    if (findDatabaseTrouble(error) !== "full") throw error;
+  }
   const request = getActiveTse().finish(toText(transactionNumber), { processData });
   console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
   console.log("[TSE] Finish processData:", processData);
