@@ -58,3 +58,17 @@ test("any other failure leaves the reserve alone", () => {
   expect(() => storeSurely(fail)).toThrow("locked");
   expect(steps).toEqual([]);
 });
+
+test("a reserve that can be neither made nor given up refuses no sale, and hides no full disk", () => {
+  storeSurely(() => write("sale"));
+  const { sqlite } = getPlatform();
+  const refuse = () => {
+    throw Object.assign(new Error("permission denied"), { code: "EACCES" });
+  };
+  vi.spyOn(sqlite, "makeReserve").mockImplementation(refuse);
+  vi.spyOn(sqlite, "giveUpReserve").mockImplementation(refuse);
+  vi.spyOn(console, "error").mockReturnValue();
+  requireReserve();
+  hasRoom = false;
+  expect(() => storeSurely(() => write("sale"))).toThrow("full");
+});

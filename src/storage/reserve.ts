@@ -21,11 +21,19 @@ export function makeReserveSoon(): void {
   }, EARLY_MS);
 }
 
-/** To be called before anything that can't be undone. Fails on a full disk; costs nothing once it is there. */
+/**
+ * To be called before anything that can't be undone. Fails on a full disk alone: a file that another user made, or that
+ * a virus scanner holds, must not stop the sales. Costs nothing once it is there.
+ */
 export function requireReserve(): void {
   if (isThere) return;
-  getPlatform().sqlite.makeReserve();
-  isThere = true;
+  try {
+    getPlatform().sqlite.makeReserve();
+    isThere = true;
+  } catch (error) {
+    if (findDatabaseTrouble(error) === "full") throw error;
+    console.error("[Database] No reserve:", error);
+  }
 }
 
 /** Sent, and not answered yet. */
@@ -40,7 +48,11 @@ export function storeSurely<Result>(store: () => Result): Result {
     if (findDatabaseTrouble(error) !== "full" || isInTransaction()) throw error;
     // In one go with the repetition: nothing else of the till can take the room.
     isThere = false;
-    getPlatform().sqlite.giveUpReserve();
+    try {
+      getPlatform().sqlite.giveUpReserve();
+    } catch {
+      // Without a reserve, the repetition tells that the disk is full.
+    }
     for (const storeAgain of underWay) {
       storeAgain();
       underWay.delete(storeAgain);
