@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLocale } from "../i18n";
+import { getPlatform } from "../platform/platform";
 import { addCustomLineToReceipt } from "../sales/line-operations";
 import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
@@ -113,6 +114,22 @@ test.each<[name: string, spoil: () => void, message: RegExp]>([
   spoil();
   await expect(checkoutReceipt(receipt)).rejects.toThrow(message);
   expect([statusOf(receipt.id), listSumUpTransactionsForReceipt(receipt.id)]).toEqual(["open", []]);
+});
+
+test("a disk that gets full while the reader is asked costs the reserve, not the payment", async () => {
+  const database = getDatabase();
+  const { execute } = database;
+  let isFull = true;
+  vi.spyOn(getPlatform().sqlite, "giveUpReserve").mockImplementation(() => {
+    isFull = false;
+  });
+  vi.spyOn(database, "execute").mockImplementation((sql, params) => {
+    if (isFull && sql.startsWith("UPDATE sumup")) throw Object.assign(new Error("full"), { code: "SQLITE_FULL" });
+    return execute.call(database, sql, params);
+  });
+  const payment = checkoutReceipt(openReceiptWith({}));
+  await tap();
+  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
 });
 
 test("without an answer to the checkout, the payment is found by the till's own id", async () => {

@@ -2,6 +2,7 @@ import { errorMessage, trimmedText } from "../base/values";
 import { t } from "../i18n";
 import { getReceipt } from "../sales/receipt-queries";
 import type { Receipt } from "../sales/types";
+import { storeSurely } from "../storage/reserve";
 import { getSumUpReaderId, getSumUpSettings } from "../storage/settings/sumup";
 import {
   beginAttempt,
@@ -109,10 +110,12 @@ async function sendCheckout(
       }
       sumupWarn("[SumUp] Nobody knows whether the reader got the payment:", errorMessage(error));
     }
-    const sent = updateSumUpTransaction(attempt.id, {
+    const changes = {
       clientTransactionId: trimmedText(answer?.client_transaction_id),
       raw: answer ?? null,
-    });
+    };
+    // The reader asks for the card by now.
+    const sent = storeSurely(() => updateSumUpTransaction(attempt.id, changes));
     if (!sent) throw new CheckoutSupersededError("The payment is not in this database");
     return sent;
   }
