@@ -5,10 +5,14 @@ import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill } from "../sales/testing";
 import type { CatalogProductItem } from "../sales/types";
+import { getDatabase } from "../storage/database";
+import { playErrorSound } from "../widgets/error-sound";
 import { CheckoutRuns } from "./checkout-runs";
 import { PosState } from "./pos-state";
 import { ReceiptActions } from "./receipt-actions";
 import { SidePanels } from "./side-panels";
+
+vi.mock("../widgets/error-sound", () => ({ playErrorSound: vi.fn() }));
 
 let state: PosState;
 let checkout: CheckoutRuns;
@@ -146,4 +150,17 @@ test("a card payment that comes to nothing in the background doesn't take the sa
     "open",
     "parked",
   ]);
+});
+
+test("goods that a full disk keeps off the receipt are heard by whoever scans", () => {
+  openReceiptWith({});
+  vi.mocked(playErrorSound).mockClear();
+  const full = Object.assign(new Error("full"), { code: "SQLITE_FULL" });
+  const writing = vi.spyOn(getDatabase(), "execute").mockImplementation(() => {
+    throw full;
+  });
+  receipts.addProduct({ ...TEA, optionslist: [] });
+  writing.mockRestore();
+  expect(state.get().snackbar).toContain("Speicherplatz ist voll");
+  expect(playErrorSound).toHaveBeenCalledOnce();
 });

@@ -139,7 +139,7 @@ export class ReceiptActions {
     } catch (error) {
       this.showError(error, t("pos.cannotModifyReceipt", "Cannot modify receipt"));
       // Whoever scans looks at the goods and would miss that one is not on the receipt.
-      if (error instanceof ReceiptNotMutableError) void playErrorSound();
+      void playErrorSound();
       return false;
     }
   }
