@@ -140,7 +140,7 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
   const order = { ...ORDER, shippingName: 7, orderItems: [null, ...ORDER.orderItems] };
   server.misbehave({ on: "order", body: JSON.stringify([...malformed, order]) });
   await cashier.press("order-search-start");
-  await page.getByText("WEB-2041 · 10042 · 24.12.2026, 18:05").waitFor();
+  await page.getByText("WEB-2041 · 10042 · 2026-12-24 18:05:11").waitFor();
   await shots("orders");
   server.misbehave({ on: "order", status: 503 });
   await cashier.press("order-search-start");

@@ -8,7 +8,7 @@ import { findReceiptForOrder } from "../sales/receipt-queries";
 import type { SyncOrder } from "../sales/types";
 import { BottomButton, BottomButtonBar } from "../tiles/footer-tiles";
 import { Text, useAppTheme } from "../widgets/kit";
-import { orderNumberOf, orderWhen, readOrderGoods } from "./order-search";
+import { orderNumberOf, readOrderGoods } from "./order-search";
 
 export interface OrderPreviewProps {
   order: SyncOrder;
@@ -48,7 +48,7 @@ export function OrderPreview({ order, documentScroll, onOpen, onBack }: OrderPre
           {orderNumberOf(order) || t("receipt.orderSearchUnknown", "Unknown order")}
         </Text>
         <Text variant="bodySmall" style={{ color: colors.onSurfaceVariant }}>
-          {orderWhen(order)}
+          {trimmedText(order.creationDate)}
         </Text>
       </View>
       {customerNumber !== "" && (

@@ -1,12 +1,11 @@
 import { expect, test } from "vitest";
+import type { SyncOrder } from "../sales/types";
 import { orderLabel } from "./order-search";
 
-test.each([
-  ["2026-12-24 16:30:00", "24.12.2026, 16:30"],
-  ["2026-12-24T16:30:00", "24.12.2026, 16:30"],
-  ["24.12.2026", "24.12.2026"],
-  ["2026-99-24 16:30", "2026-99-24 16:30"],
-  ["Lager 5", "Lager 5"],
-])("the order date %j is shown as %j", (creationDate, shown) => {
-  expect(orderLabel({ orderNumber: "B-1", creationDate })).toBe(`B-1 · ${shown}`);
+test.each<[order: object, label: string]>([
+  [{ externalOrderNumber: " ", orderNumber: "B-1", creationDate: " 2026-12-24 16:30:00" }, "B-1 · 2026-12-24 16:30:00"],
+  [{ externalOrderNumber: "WEB-7", orderNumber: "B-1", customerNumber: 10042 }, "WEB-7 · 10042"],
+  [{}, "Unbekannter Auftrag"],
+])("the order %j is labelled %j", (order, label) => {
+  expect(orderLabel(order as SyncOrder)).toBe(label);
 });

@@ -1,6 +1,6 @@
 import { StateHolder } from "../base/state-holder";
 import { errorMessage, trimmedText } from "../base/values";
-import { formatDateTime, getLocale, t } from "../i18n";
+import { t } from "../i18n";
 import { receiptTotal } from "../sales/money";
 import { orderItemsToReceiptLines } from "../sales/order-import";
 import type { ReceiptLine, SyncOrder } from "../sales/types";
@@ -10,16 +10,8 @@ import { buildBaseUrl, fetchOrders } from "../sync/service";
 export const orderNumberOf = ({ externalOrderNumber, orderNumber }: SyncOrder): string =>
   trimmedText(externalOrderNumber) || trimmedText(orderNumber);
 
-/** Servers write "2026-12-24 16:30:00". Text that is no time is shown as it came. */
-export function orderWhen({ creationDate }: SyncOrder): string {
-  const text = trimmedText(creationDate);
-  const time = new Date(text);
-  const isTime = /^\d{4}-\d\d-\d\d[ T]\d\d:\d\d/.test(text) && !Number.isNaN(time.getTime());
-  return isTime ? formatDateTime(time, getLocale()) : text;
-}
-
 export function orderLabel(order: SyncOrder): string {
-  const parts = [orderNumberOf(order), trimmedText(order.customerNumber), orderWhen(order)];
+  const parts = [orderNumberOf(order), trimmedText(order.customerNumber), trimmedText(order.creationDate)];
   return parts.filter(Boolean).join(" · ") || t("receipt.orderSearchUnknown", "Unknown order");
 }
 

@@ -34,8 +34,8 @@ test.each([
   [-1, "—"],
   [0, "0 B"],
   [1023, "1023 B"],
-  [1536, "1,5 KB"],
-  [1048576, "1,00 MB"],
+  [1536, "1.5 KB"],
+  [1048576, "1.00 MB"],
 ])("%j bytes read %s", (size, text) => {
   expect(formatBytes(size)).toBe(text);
 });

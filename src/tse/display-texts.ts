@@ -1,5 +1,5 @@
 import { toNumberOrNull, toText } from "../base/values";
-import { formatDateTime, formatNumber } from "../i18n";
+import { formatDateTime } from "../i18n";
 import type { OpenTseTransaction } from "./types";
 
 type Translate = (key: string) => string;
@@ -39,8 +39,7 @@ export function formatBytes(size: unknown): string {
   const bytes = toNumberOrNull(size);
   if (bytes === null || bytes < 0) return "—";
   if (bytes < KIBIBYTE) return `${bytes} B`;
-  if (bytes >= MEBIBYTE) return `${formatNumber(bytes / MEBIBYTE)} MB`;
-  return `${formatNumber(bytes / KIBIBYTE, { minimumFractionDigits: 1, maximumFractionDigits: 1 })} KB`;
+  return bytes < MEBIBYTE ? `${(bytes / KIBIBYTE).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(2)} MB`;
 }
 
 const MAX_BULLETS = 12;

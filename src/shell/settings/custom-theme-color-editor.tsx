@@ -26,7 +26,6 @@ export function CustomThemeColorEditor({ palette, onPaletteChange }: CustomTheme
   const [editedKey, setEditedKey] = useState<string>();
   const [showMessage, snackbar] = useMessage();
   const base = getEditablePalette(palette);
-  const nameColor = (key: string) => t(`customSettings.colors.${key}`, prettifyPaletteKey(key));
 
   const change = (next: CustomPalette, message: string) => {
     try {
@@ -68,7 +67,7 @@ export function CustomThemeColorEditor({ palette, onPaletteChange }: CustomTheme
             />
             <View style={styles.texts}>
               <Text variant="bodyLarge" numberOfLines={1}>
-                {nameColor(key)}
+                {prettifyPaletteKey(key)}
               </Text>
               <Text variant="bodySmall" numberOfLines={1} style={{ color: colors.onSurfaceVariant }}>
                 {key}
@@ -83,7 +82,7 @@ export function CustomThemeColorEditor({ palette, onPaletteChange }: CustomTheme
       {editedKey !== undefined && (
         <CustomColorDialog
           key={editedKey}
-          label={`${nameColor(editedKey)} (${editedKey})`}
+          label={`${prettifyPaletteKey(editedKey)} (${editedKey})`}
           value={getByPath(base, editedKey) ?? ""}
           onSave={(color) =>
             change(setByPath(base, editedKey, color), t("customSettings.updatedKey", { key: editedKey }))
