@@ -48,6 +48,6 @@ export function dropForeignParts(connection: DatabaseConnection): void {
   for (const { type, name, sql } of rows._array) {
     if (OWN_INDEXES.has(toOneLine(sql))) continue;
     connection.execute(`DROP ${type} IF EXISTS "${String(name).replaceAll('"', '""')}"`);
-    console.warn(`[Database] ${type} ${name} removed: it is none of the till's`);
+    console.warn(`[Database] ${type} ${name} removed: this version of the till has none like it`);
   }
 }
