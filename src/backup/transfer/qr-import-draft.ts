@@ -37,6 +37,7 @@ const OWN_SETTINGS: readonly [groups: readonly SettingsQrGroup[], key: string][]
   [["baseinfo", "txcnt"], "qrOwnPrefix"],
   [["tse"], "qrOwnSerial"],
   [["sync"], "qrOwnPairing"],
+  [["sumup"], "qrOwnReader"],
 ];
 
 /** Tells what to change after taking over these groups, in the text of `key`; empty: nothing. */

@@ -130,6 +130,8 @@ export const importExport = {
   qrOwnPrefix: "einen anderen Präfix der Belegnummern, sonst vergeben beide dieselben",
   qrOwnSerial: "eine eigene Kassen-Seriennummer für die TSE",
   qrOwnPairing: "eine eigene Kopplung mit dem Sync-Server",
+  qrOwnReader:
+    "ein eigenes Kartenterminal (das der anderen Kasse hier nicht entfernen, sonst kann sie keine Karten mehr annehmen)",
   qrSumUpSteps: "Für Kartenzahlungen danach unter „SumUp“ die Einstellungen einmal speichern und ein Terminal koppeln.",
   qrWrongSetting: "Der QR-Code hat einen falschen Wert für „{{key}}“: {{reason}}",
   qrCounterError: "Der Belegzähler ist eine ganze Zahl mit höchstens 15 Stellen.",

@@ -127,6 +127,7 @@ export const importExport = {
   qrOwnPrefix: "another prefix for receipt numbers, or both issue the same ones",
   qrOwnSerial: "a cash register serial number of its own for the TSE",
   qrOwnPairing: "a pairing of its own with the sync server",
+  qrOwnReader: "a card reader of its own (don't remove the other till's here, or that till can't take cards any more)",
   qrSumUpSteps: "To take cards, then save the settings under SumUp once and pair a reader.",
   qrWrongSetting: "The QR code has a wrong value for “{{key}}”: {{reason}}",
   qrCounterError: "The receipt counter is a whole number of at most 15 digits.",
