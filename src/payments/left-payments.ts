@@ -1,5 +1,6 @@
 import { createListenerSet } from "../base/listeners";
 import { errorMessage } from "../base/values";
+import { t } from "../i18n";
 import { getReceiptStatus, listPendingReceiptIds } from "../sales/receipt-queries";
 import { isSumUpConfigured } from "../storage/settings/sumup";
 import { hasMessageKey, isSuperseded } from "./card-errors";
@@ -57,6 +58,10 @@ function isFresh(receiptId: string): boolean {
 
 /** Without its account, its end could no longer be asked for. An old one must not tie the shop to an account for ever. */
 export const findFreshPayment = (): string | undefined => listPendingReceiptIds().find(isFresh);
+
+export function refuseDuringPayment(receiptId: string | undefined): void {
+  if (receiptId) throw new Error(t("sumup.readerHasPayment", { receiptId }));
+}
 
 async function settleLeftPayments(): Promise<void> {
   if (getRestMs() < cardTiming.pollMs || !isSumUpConfigured()) return;

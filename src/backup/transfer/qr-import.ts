@@ -1,9 +1,12 @@
 import { refreshCustomLocale } from "../../i18n";
+import { findFreshPayment, refuseDuringPayment } from "../../payments/left-payments";
 import { listSyncEntries } from "../../storage/settings/sync";
 import {
   CUSTOM_LANGUAGE_KEY,
   CUSTOM_THEME_KEY,
+  getSetting,
   notifySettingsSaved,
+  SUMUP_KEYS,
   TSE_KEYS,
   writeSettings,
 } from "../../storage/settings-store";
@@ -27,6 +30,7 @@ export function applySettingsQrPayload(settings: TransferredSettings, { groups }
   const chosen = clearFormerLogins(given);
   const keys = SETTINGS_QR_KEYS.filter((key) => Object.hasOwn(chosen, key));
   if (keys.length === 0) return [];
+  if (hasOtherCardAccount(chosen)) refuseDuringPayment(findFreshPayment());
   const written = groupsForSettingsKeys(keys);
   const hasTse = written.includes("tse");
   const hasSync = written.includes("sync");
@@ -43,4 +47,10 @@ export function applySettingsQrPayload(settings: TransferredSettings, { groups }
   notifySettingsSaved("qrImport");
   if (written.includes("s3backup")) restartS3BackupService();
   return hasTse ? [...keys, TSE_KEYS.authToken] : keys;
+}
+
+/** Unlike the settings form, an import doesn't ask the card service whether a new key belongs to the same account. */
+function hasOtherCardAccount(settings: TransferredSettings): boolean {
+  const isOther = (key: string) => Object.hasOwn(settings, key) && settings[key]!.trim() !== getSetting(key).trim();
+  return [SUMUP_KEYS.merchantCode, SUMUP_KEYS.apiKey].some(isOther);
 }

@@ -1,6 +1,8 @@
 import jsQR from "jsqr";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { beginAttempt } from "../../payments/attempt";
 import { decodePngDataUrlToCanvas } from "../../printing/render/png-canvas";
+import { openReceiptWith, resetTill } from "../../sales/testing";
 import { getDatabase } from "../../storage/database";
 import { getBoundSyncShop, isPendingShopWipe } from "../../storage/settings/sync";
 import { getSetting, onSettingsSaved, setSetting, writeSettings } from "../../storage/settings-store";
@@ -97,6 +99,25 @@ describe("import", () => {
     expect(() => applySettingsQrPayload({ company: "Neu", [key]: value })).toThrow(`„${key}“`);
     expect([getSetting("company"), getSetting(key)]).toEqual(["", ""]);
     applySettingsQrPayload({ [key]: " " });
+  });
+
+  it.each([
+    ["another account", { sumupmerchantcode: "MERCH002" }],
+    ["another key", { sumupapikey: "sup_sk_2" }],
+    ["a blank account", { sumupmerchantcode: "" }],
+  ])("takes over no card settings with %s during a card payment, but all others", (_what, sumup) => {
+    resetTill();
+    const account = { sumupmerchantcode: "MERCH001", sumupapikey: "sup_sk_1" };
+    writeSettings(Object.entries(account));
+    beginAttempt(openReceiptWith({}), { id: "sumup-1", readerId: "r" });
+    const settings = { company: "Neu", ...account, ...sumup };
+    expect(() => applySettingsQrPayload(settings)).toThrow("offene Zahlung");
+    expect(["company", ...Object.keys(account)].map(getSetting)).toEqual(["", ...Object.values(account)]);
+    expect(applySettingsQrPayload(settings, { groups: ["baseinfo"] })).toEqual(["company"]);
+    applySettingsQrPayload({ ...account, sumupreaderid: "r" });
+    resetTill();
+    applySettingsQrPayload(settings);
+    expect(Object.keys(account).map(getSetting)).toEqual(Object.values({ ...account, ...sumup }));
   });
 
   const LOGINS = { syncauthtoken: "t", smtpuser: "u", smtppassword: "p", tsebindpin: "1" };

@@ -22,7 +22,7 @@ import {
   isValidSumUpWebhook,
   validateSumUpIotFields,
 } from "../credential-checks";
-import { findFreshPayment } from "../left-payments";
+import { findFreshPayment, refuseDuringPayment } from "../left-payments";
 import {
   getMerchantSdkStatus,
   isMerchantSdkNativeAvailable,
@@ -81,10 +81,6 @@ const REFUSALS: Record<number, string> = {
 
 export function isSoloConnected({ storedVariant, saved }: SumUpEditorState): boolean {
   return storedVariant === "solo" && Boolean(saved.merchantCode.trim() && saved.apiKey.trim());
-}
-
-function refuseDuringPayment(receiptId: string | undefined): void {
-  if (receiptId) throw new Error(t("sumup.readerHasPayment", { receiptId }));
 }
 
 /** What the card payments' settings form knows and does. */
