@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type RequestListener, type Server, 
 import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import type { ServerIdentity } from "./certificates";
+import { createGate } from "./gate";
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 const CONTROL_PATH = "/-/";
@@ -60,6 +61,8 @@ export interface Peer {
   url: string;
   requests: ReceivedRequest[];
   setFaults(faults: Partial<Faults>): void;
+  /** Lets requests whose path has this part wait, until the answer is called. */
+  hold(pathPart?: string): () => void;
   close(): Promise<void>;
   /** For protocols that start as http, like WebSockets. */
   server: Server;
@@ -108,6 +111,8 @@ export async function startPeer(options: PeerOptions): Promise<Peer> {
   const { name, answer, answerControl, port = 0, identity, maxBodyBytes = MAX_BODY_BYTES } = options;
   const requests: ReceivedRequest[] = [];
   let faults = NO_FAULTS;
+  const gate = createGate();
+  let heldPart = "";
 
   const setFaults = (changes: Partial<Faults>) => {
     faults = { ...NO_FAULTS, ...changes };
@@ -144,6 +149,7 @@ export async function startPeer(options: PeerOptions): Promise<Peer> {
       faults.times -= 1;
       if (faults.times <= 0) faults = { ...NO_FAULTS, delayMs };
     }
+    if (path.includes(heldPart)) await gate.pass();
     if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
     if (drop) {
       request.socket.destroy();
@@ -181,6 +187,10 @@ export async function startPeer(options: PeerOptions): Promise<Peer> {
     url: `${identity ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
     setFaults,
+    hold(pathPart = "") {
+      heldPart = pathPart;
+      return gate.shut();
+    },
     server,
     close: () =>
       new Promise((resolve) => {

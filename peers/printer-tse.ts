@@ -7,6 +7,7 @@ import {
   TSE_DEVICE_ID,
   writeMessage,
 } from "../host/modules/epson-device-wire";
+import { createGate } from "./gate";
 import { createPrinterUnit, type PrinterUnit } from "./tse/printer-unit";
 
 /** With "silent-after-signing" the printer itself reports the time-out; with "stall" nothing comes at all. */
@@ -23,6 +24,8 @@ export interface PrinterTsePeer {
   calls: string[];
   setMishap(mishap: PrinterTseMishap): void;
   setDelay(delayMs: number): void;
+  /** Lets the TSE's answers wait, until the answer is called. */
+  hold(): () => void;
   /** As when tills crash or cables are pulled. */
   dropConnections(): void;
   close(): Promise<void>;
@@ -45,6 +48,7 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
   let isWorking = false;
   let mishap: PrinterTseMishap = "none";
   let delayMs = 0;
+  const gate = createGate();
 
   function endSession(id: string): void {
     sessions.delete(id);
@@ -90,6 +94,7 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
         isTimedOut = true;
         answer(false, "ERROR_TIMEOUT");
       }, timeout);
+      await gate.pass();
       if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
       const isKnownForm = request.storage?.type === "TSE" && request.compress?.required === false;
       const result = isKnownForm
@@ -164,6 +169,7 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
     setDelay(next) {
       delayMs = next;
     },
+    hold: gate.shut,
     dropConnections,
     close: () =>
       new Promise((resolve) => {

@@ -1,11 +1,10 @@
 import { once } from "node:events";
 import { connect } from "node:net";
-import { performance } from "node:perf_hooks";
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openEndlessPort } from "../../peers/endless-sender";
 import { type ReceiptPrinterPeer, startReceiptPrinter } from "../../peers/receipt-printer";
 import { setDeployment } from "../../src/platform/deployment";
+import { holdPauses } from "../../src/testing/held-pauses";
 import { makePicture, makeRightEdge } from "../../src/testing/pictures";
 import { createEpsonPrinterModule } from "./epson-printer";
 import { zplPrinter } from "./zpl-printer";
@@ -56,11 +55,15 @@ test("A printer that is stopped says why; what it has begun it prints later, and
   const second = makePicture(300);
   peer.unit.change({ isCoverOpen: true });
   await expect(printer.printPngBase64WithOptions(first.dataUrl, true, "", "")).rejects.toThrow("cover is open");
-  peer.unit.change({ isCoverOpen: false, printMs: 300 });
+  peer.unit.change({ isCoverOpen: false });
 
+  const { printouts } = peer.unit;
+  vi.spyOn(printouts, "push").mockImplementationOnce((sheet) => {
+    printouts[0] = sheet;
+    peer.unit.change({ paper: "end" });
+    return 1;
+  });
   const printing = printer.printPngBase64WithOptions(first.dataUrl, true, "", "");
-  await vi.waitUntil(() => peer.unit.printouts.length === 1);
-  peer.unit.change({ paper: "end" });
   await expect(printing).rejects.toMatchObject({ code: "LATE_EPTR_REC_EMPTY" });
   await expect(printer.printPngBase64WithOptions(second.dataUrl, true, "", "")).rejects.toThrow("out of paper");
   peer.unit.change({ paper: "ok" });
@@ -82,10 +85,10 @@ test("While another till prints, a job waits and the printer isn't lost; its cha
   expect(told).toEqual([]);
 
   peer.unit.change({ paper: "near-end" });
-  await vi.waitUntil(() => told.length > 0, 5000);
+  await vi.waitUntil(() => told.length > 0);
   expect(told).toMatchObject([{ connected: true, online: true, paper: "near_end" }]);
   await peer.close();
-  await vi.waitUntil(() => told.length > 1, 5000);
+  await vi.waitUntil(() => told.length > 1);
   expect(told[1]).toEqual({ connected: false, online: false, phase: "disconnected" });
   watch.abort();
 });
@@ -110,13 +113,15 @@ test("A printer that waits for the rest of a broken picture has to be switched o
   broken.end(Buffer.from("1d763000480000080000", "hex"));
   await once(broken, "close");
   await printer.connect(TARGET, "", 5000);
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  // Limits are reckoned from the time of day: while that stands still, they are as long as planned.
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const limits = holdPauses([15_000]);
   const printing = printer.printPngBase64WithOptions(makePicture(10).dataUrl, true, "", "");
   printing.catch(() => {});
-  await sleep(200);
-  vi.advanceTimersByTime(15_000);
-  vi.useRealTimers();
+  await limits.end();
   await expect(printing).rejects.toMatchObject({ code: "PRINTER_STUCK" });
+  vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 test.each([
@@ -140,8 +145,10 @@ test.each<[what: string, text: string | Buffer, ask: (port: number) => Promise<u
 ])("What a %s without end is refused at once and holds nobody up", async (_what, text, ask) => {
   const port = await openEndlessPort(text);
   setDeployment({ printerRawPort: port.port });
-  const before = performance.eventLoopUtilization();
+  const before = process.cpuUsage();
   await expect(ask(port.port)).rejects.toMatchObject({ code: "PRINTER_ENDLESS" });
-  expect(performance.eventLoopUtilization(before).active).toBeLessThan(500);
+  // Microseconds of work: a busy machine adds none.
+  const { user, system } = process.cpuUsage(before);
+  expect(user + system).toBeLessThan(1_000_000);
   await port.close();
 });

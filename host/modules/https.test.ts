@@ -3,7 +3,7 @@ import { createServer as createHttpServer } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import tls from "node:tls";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { createServerIdentity, type ServerIdentity } from "../../peers/certificates";
 import { dripWithoutEnd, sendWithoutEnd } from "../../peers/endless-sender";
 import { type Peer, startPeer } from "../../peers/peer";
@@ -37,6 +37,7 @@ beforeAll(async () => {
     },
   });
 });
+afterEach(() => void vi.useRealTimers());
 afterAll(() => Promise.all([secure.close(), plain.close()]));
 
 test("an added authority is trusted, and the built-in roots alone refuse it with their reason", async () => {
@@ -92,13 +93,22 @@ test.each([
   ["device host", https],
   ["browser", fetchClient],
 ])("in the %s, a short answer that drips byte by byte ends by the idle limit", async (_name, client) => {
-  const request = { url: `${plain.url}/drip`, method: "PUT", body: "x", idleTimeoutMs: 300 };
-  const startMs = Date.now();
-  await expect(client.request({ ...request, hasShortAnswer: true })).rejects.toMatchObject({ code: "timeout" });
-  expect(Date.now() - startMs).toBeLessThan(1_000);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const listen = async (hasShortAnswer: boolean) => {
+    const controller = new AbortController();
+    const { signal } = controller;
+    let pieces = 0;
+    const onText = () => {
+      if (++pieces === 10) controller.abort();
+      else vi.advanceTimersByTime(200);
+    };
+    const request = { url: `${plain.url}/drip`, method: "PUT", body: "x", idleTimeoutMs: 300, hasShortAnswer, signal };
+    const { code } = await client.stream(request, { onHead: () => {}, onText }).catch((error) => error);
+    return [code, pieces];
+  };
+  expect(await listen(true)).toEqual(["timeout", 2]);
   // A long one may go on as long as it moves.
-  const signal = AbortSignal.timeout(1_000);
-  await expect(client.request({ ...request, signal })).rejects.toMatchObject({ code: "aborted" });
+  expect(await listen(false)).toEqual(["aborted", 10]);
 });
 
 test("a reader that can't keep up holds the server back instead of filling the memory", async () => {
@@ -118,25 +128,26 @@ test("a large body is sent whole while the line moves, however slowly, and given
   const body = Buffer.alloc(30_000_000, "Käse");
   let received: Buffer[] = [];
   let isStuck = false;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const server = createHttpServer(async (incoming, response) => {
     if (isStuck) return;
     received = [];
     for await (const chunk of incoming) {
       received.push(chunk);
-      if (received.length % 50 === 0) await setTimeout(20);
+      // Ten megabytes, which may be on their way at once, take less than the limit.
+      vi.advanceTimersByTime(Math.round(chunk.length / 5_000));
     }
     response.end(incoming.headers["content-length"]);
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const upload = { url, method: "PUT", body, idleTimeoutMs: 150, hasShortAnswer: true };
-  const startMs = Date.now();
+  const upload = { url, method: "PUT", body, idleTimeoutMs: 3_000, hasShortAnswer: true };
   expect((await https.request(upload)).text()).toBe(String(body.length));
   expect(Buffer.concat(received).equals(body)).toBe(true);
-  expect(Date.now() - startMs).toBeGreaterThan(upload.idleTimeoutMs);
+  vi.useRealTimers();
 
   isStuck = true;
-  await expect(https.request(upload)).rejects.toMatchObject({ code: "timeout" });
+  await expect(https.request({ ...upload, idleTimeoutMs: 150 })).rejects.toMatchObject({ code: "timeout" });
   const signal = AbortSignal.timeout(50);
   await expect(https.request({ ...upload, signal })).rejects.toMatchObject({ code: "aborted" });
   server.closeAllConnections();

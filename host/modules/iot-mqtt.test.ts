@@ -4,8 +4,9 @@ import type { IotMqttAccess, IotMqttEvent } from "../../src/platform/iot-mqtt";
 import { createIotMqttModule } from "./iot-mqtt";
 
 const RECONNECT_MS = 40;
-/** The port is fixed: an address of its own keeps other tests and a running demo out. */
-const ADDRESS = process.platform === "linux" ? `127.0.0.${2 + (process.pid % 250)}` : "127.0.0.1";
+/** The port is fixed: an address of its own keeps every other process out. */
+const { pid } = process;
+const ADDRESS = process.platform === "linux" ? `127.${1 + (pid >> 16)}.${(pid >> 8) & 255}.${pid & 255}` : "127.0.0.1";
 
 let broker: WebhookBroker;
 const ends: AbortController[] = [];
@@ -16,18 +17,21 @@ afterEach(async () => {
 });
 
 function listen(changes: Partial<IotMqttAccess> = {}) {
-  const events: IotMqttEvent[] = [];
+  const events: (IotMqttEvent & { atMs: number })[] = [];
   const messages: string[] = [];
   const end = new AbortController();
   ends.push(end);
   const { iotEndpoint: host, iotCert: cert, iotKey: key, iotCa: ca } = broker.access;
   const ended = createIotMqttModule({ reconnectMs: RECONNECT_MS }).listen(
     { host, cert, key, ca, clientId: "pos-M", topic: "webhooks/incoming", ...changes },
-    { onEvent: (event) => events.push(event), onMessage: (_topic, text) => messages.push(text) },
+    {
+      onEvent: (event) => events.push({ ...event, atMs: performance.now() }),
+      onMessage: (_topic, text) => messages.push(text),
+    },
     end.signal,
   );
   const has = (wanted: Partial<IotMqttEvent>) =>
-    vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining(wanted)), 5_000);
+    vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining(wanted)));
   return { events, messages, end, ended, has };
 }
 
@@ -41,7 +45,7 @@ test("messages arrive, also after the broker was away", async () => {
   await line.has({ type: "error", isConnected: false });
   const { access } = broker;
   broker = await startWebhookBroker(ADDRESS, access);
-  await vi.waitFor(() => expect(line.events.filter(({ type }) => type === "subscribed")).toHaveLength(2), 5_000);
+  await vi.waitFor(() => expect(line.events.filter(({ type }) => type === "subscribed")).toHaveLength(2));
   line.end.abort();
   await line.ended;
 });
@@ -60,9 +64,9 @@ test("two tills of one merchant throw each other off ever more seldom, and say s
   broker = await startWebhookBroker(ADDRESS);
   const tills = [listen(), listen()];
   await Promise.all(tills.map((till) => till.has({ type: "close", isThrownOff: true })));
-  const before = broker.connections.length;
-  await new Promise((resolve) => setTimeout(resolve, 10 * RECONNECT_MS));
-  expect(broker.connections.length - before).toBeLessThan(4);
+  const listPauses = ({ events }: (typeof tills)[number]) =>
+    events.flatMap(({ type, atMs }, at) => (type === "reconnect" ? [atMs - events[at - 1]!.atMs] : []));
+  await vi.waitFor(() => expect(Math.max(...tills.flatMap(listPauses))).toBeGreaterThan(8 * RECONNECT_MS));
 });
 
 test("what can't work is told and ends nothing else", async () => {

@@ -1,7 +1,6 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
-import { dripWithoutEnd } from "../../peers/endless-sender";
 import { type MailServerOptions, type MailServerPeer, startMailServer } from "../../peers/mail-server";
 import { setDeployment } from "../../src/platform/deployment";
 import type { EmailMessage } from "../../src/platform/smtp-mail";
@@ -85,16 +84,10 @@ test("the wrong port and a server that is switched off are told apart", async ()
   await expect(smtpMail.sendMail(messageFor({}, { port: 465 }))).rejects.toMatchObject({ code: "MAIL_UNREACHABLE" });
 });
 
-describe("minutes that pass in seconds", () => {
-  let hurry: NodeJS.Timeout;
-  beforeAll(() => {
-    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-    hurry = setInterval(() => vi.advanceTimersByTime(250), 5);
-  });
-  afterAll(() => {
-    clearInterval(hurry);
-    vi.useRealTimers();
-  });
+describe("a line on which each piece takes a second", () => {
+  beforeAll(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true }));
+  afterAll(() => void vi.useRealTimers());
+  const passSecond = () => vi.advanceTimersByTime(1_000);
 
   async function withServer(serve: (client: Socket) => void, run: () => Promise<void>): Promise<void> {
     const other = createServer(serve).listen(0, "127.0.0.1");
@@ -108,7 +101,11 @@ describe("minutes that pass in seconds", () => {
   test("an answer that drips byte by byte is given up", async () => {
     const greet = (client: Socket) => {
       client.write("220 mail\r\n");
-      client.once("data", () => dripWithoutEnd(client));
+      client.once("data", () => {
+        const drip = setInterval(() => client.write("x", passSecond), 5);
+        client.on("error", () => {});
+        client.on("close", () => clearInterval(drip));
+      });
     };
     await withServer(greet, () =>
       expect(smtpMail.sendMail(messageFor())).rejects.toMatchObject({ code: "MAIL_UNREACHABLE" }),
@@ -124,9 +121,7 @@ describe("minutes that pass in seconds", () => {
       let slowPieces = 100;
       client.on("data", (chunk) => {
         onward.write(chunk);
-        if (slowPieces-- <= 0) return;
-        client.pause();
-        setTimeout(() => client.resume(), 1_000);
+        if (slowPieces-- > 0) passSecond();
       });
     };
     const content = Buffer.alloc(14_000_000);

@@ -5,8 +5,6 @@ import type { Command } from "./commands";
 const PAPER_BYTES = 72;
 const MAX_BAND_ROWS = 2303;
 const LINE_ROWS = 30;
-/** Somebody pushes the drawer shut. */
-const DRAWER_OPEN_MS = 5_000;
 const TEXTS: Record<number, string> = { 65: "30.21 ESC/POS", 66: "EPSON", 67: "TM-m30III", 68: "X7KB001234" };
 
 export interface PrinterCondition {
@@ -19,6 +17,8 @@ export interface PrinterCondition {
   printMs: number;
   /** How long it takes to tell its maker or model; null: it never does. */
   namingMs: number | null;
+  /** After which somebody pushes the drawer shut. */
+  drawerOpenMs: number;
 }
 
 /** One piece of paper, from cut to cut. */
@@ -51,6 +51,7 @@ export class PrintUnit {
     isSilent: false,
     printMs: 0,
     namingMs: 0,
+    drawerOpenMs: 5_000,
   };
   /** Whether every change of the status is told unasked. */
   isTellingStatus = true;
@@ -175,6 +176,6 @@ export class PrintUnit {
     this.pulses.push(connector === 0 ? 2 : 5);
     this.change({ isDrawerOpen: true });
     clearTimeout(this.drawerTimer);
-    this.drawerTimer = setTimeout(() => this.change({ isDrawerOpen: false }), DRAWER_OPEN_MS).unref();
+    this.drawerTimer = setTimeout(() => this.change({ isDrawerOpen: false }), this.condition.drawerOpenMs).unref();
   }
 }

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { ServerResponse } from "node:http";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { S3BucketPeer, S3Mishap } from "../../peers/s3-bucket";
@@ -32,7 +33,7 @@ import {
 
 let bucket: S3BucketPeer;
 
-const SLOW = { timeout: 5_000, interval: 10 };
+const SLOW = { timeout: 20_000, interval: 10 };
 const listKeys = () => [...bucket.objects.keys()];
 const countOpen = () => getS3BackupStatus().openCount;
 const untilEmpty = () => expect.poll(countOpen, SLOW).toBe(0);
@@ -53,6 +54,14 @@ async function sellAndUpload(sales: number): Promise<string[]> {
   startS3BackupService();
   await expect.poll(() => getS3BackupStatus().flushing, SLOW).toBe(false);
   return ids;
+}
+
+/** Lets uploads of this kind wait, until the answer is called. */
+function holdUploads(kind: string) {
+  const before = bucket.requests.length;
+  const letPass = bucket.hold(`/${kind}_`);
+  const isUnderWay = () => bucket.requests.slice(before).some(({ path }) => path.includes(`/${kind}_`));
+  return { letPass, untilUnderWay: () => expect.poll(isUnderWay, SLOW).toBe(true) };
 }
 
 function failWith(...mishaps: S3Mishap[]): void {
@@ -167,14 +176,14 @@ describe("a sale", () => {
 
 describe("settings", () => {
   test("that follow each other quickly become one document, unless it is already on its way", async () => {
-    bucket.setFaults({ delayMs: 200 });
+    const { letPass, untilUnderWay } = holdUploads("settings");
     saveBaseInfoSettings({ company: "first" });
-    await expect.poll(() => bucket.requests.at(-1)?.method, SLOW).toBe("PUT");
-    await sleep(50);
+    await untilUnderWay();
     saveBaseInfoSettings({ company: "second" });
     saveBaseInfoSettings({ company: "third" });
     enqueueSettingsS3Backup("tse");
     expect(countOpen()).toBe(2);
+    letPass();
     await untilEmpty();
     expect(documentsOf("settings").map(({ source, settings }) => [source, settings.company])).toEqual([
       ["baseinfo", "first"],
@@ -219,13 +228,21 @@ describe("the queue", () => {
   test("an answer that drips holds up no other upload", async () => {
     await stopS3BackupService();
     for (let count = 0; count < 3; count++) payCash(openReceiptWith({}));
-    failWith("drip-after-storing");
+    // Time passes while that answer drips, and stands still for all others.
+    let time: NodeJS.Timeout | undefined;
+    const stopTime = (_request: unknown, response: ServerResponse) =>
+      void response.once("close", () => clearInterval(time));
+    bucket.server.on("request", stopTime);
+    bucket.setMishaps(() => {
+      if (time) return "none";
+      time = setInterval(() => vi.advanceTimersByTime(1_000), 20);
+      return "drip-after-storing";
+    });
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-    const hurry = setInterval(() => vi.advanceTimersByTime(1_000), 20);
     startS3BackupService();
     const result = await flushS3BackupQueue();
-    clearInterval(hurry);
     vi.useRealTimers();
+    bucket.server.off("request", stopTime);
     expect([result.failed, new Set(documentsOf("receipt").map(({ receipt }) => receipt.id)).size]).toEqual([1, 3]);
     expect(countOpen()).toBe(0);
   });
@@ -245,16 +262,17 @@ describe("the queue", () => {
       { name: "backup", start: startS3BackupService, stop: stopS3BackupService, runsOnCustomerDisplay: false },
     ]);
     const file = vi.spyOn(getPlatform().sqlite, "copyFile").mockResolvedValue("copy");
-    bucket.setFaults({ delayMs: 300 });
+    const { letPass, untilUnderWay } = holdUploads("receipt");
     payCash(openReceiptWith({}));
-    await expect.poll(() => bucket.requests.at(-1)?.method, SLOW).toBe("PUT");
+    await untilUnderWay();
     await resetLocalDatabase();
     expect(getS3BackupStatus()).toMatchObject({ configured: false, items: [], lastError: null, lastSuccessAt: null });
     setUpBucket(bucket);
     resetTill();
     registerSalesServices({ enqueueReceiptS3Backup });
     const { id } = payCash(openReceiptWith({}));
-    await sleep(350);
+    letPass();
+    await sleep(50);
     expect(getS3BackupStatus().items.map(({ entityId }) => entityId)).toContain(id);
     startS3BackupService();
     await untilEmpty();

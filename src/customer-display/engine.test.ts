@@ -9,7 +9,7 @@ import { defineServices } from "../storage/services";
 import { isCustomerDisplayMode } from "../storage/settings/customer-display";
 import { isSyncEnabled, saveSyncSettings, setSyncEnabled } from "../storage/settings/sync";
 import { eventsClient, startSyncService, stopSyncService } from "../sync/service";
-import { hastenPauses } from "../testing/hasten-pauses";
+import { holdPauses } from "../testing/held-pauses";
 import { startPairedServer } from "../testing/sync-peer";
 import { CustomerDisplayEngine } from "./engine";
 
@@ -53,6 +53,7 @@ const listBodies = (endpoint: string) =>
 const pushes = () => listBodies("state");
 const untilPushed = (count: number) => vi.waitFor(() => expect(pushes()).toHaveLength(count));
 const quiet = (ms = 150) => new Promise((resolve) => setTimeout(resolve, ms));
+const holdRetries = () => holdPauses([2_000, 5_000, 15_000, 60_000]);
 const other: Terminal = { posterminalId: 77, name: "Kasse 2", role: "pos" };
 const NOTHING = { receipt: null, checkout: null, paidReceipt: null };
 const PAID = { receiptId: "R-1", paymentMethod: "cash", renderRequest: { receipt: { id: "R-1" } } };
@@ -87,12 +88,13 @@ test("displays hear the newest state, each part for itself, with one push on its
     paidReceipt: null,
   });
 
-  server.misbehave({ on: "customer-display/state", delayMs: 300 });
+  const letPass = server.hold("customer-display/state");
   display.publishMainDisplayState({ checkout: null });
   await untilPushed(2);
   for (const amountGiven of [1, 2, 3]) display.publishMainDisplayState({ checkout: { ...CASH, amountGiven } });
   await quiet();
   expect(pushes()).toHaveLength(2);
+  letPass();
   await untilPushed(3);
   await quiet();
   expect(pushes().slice(1)).toMatchObject([
@@ -121,6 +123,7 @@ test("a display that is no longer addressed forgets the customer, whatever happe
   const seqs = pushes().map(({ seq }) => Number(seq));
   expect(seqs).toEqual(seqs.toSorted((a, b) => a - b));
 
+  holdRetries();
   server.misbehave({ on: "customer-display/state", status: 503, times: 3 });
   display.setMainDisplayTarget(13);
   await untilPushed(6);
@@ -149,21 +152,21 @@ test("a server that knows no displays is left alone until someone asks for one",
 });
 
 test("a state that got lost is sent again until it arrives, unless the server refuses it", async () => {
-  const pauses = hastenPauses([2_000, 5_000, 15_000, 60_000]);
+  const pauses = holdRetries();
   display.publishMainDisplayState({ paidReceipt: PAID });
   await untilPushed(1);
   server.misbehave({ on: "customer-display/state", status: 503, times: 5 });
   display.publishMainDisplayState(NOTHING);
+  for (let retry = 1; retry <= 5; retry++) await pauses.end();
   await untilPushed(7);
   expect(pushes().at(-1)).toMatchObject(NOTHING);
   await vi.waitFor(() => expect(shown().lastUplinkError).toBeNull());
-  expect(pauses).toEqual([2, 5, 15, 60, 60]);
+  expect(pauses.begun).toEqual([2, 5, 15, 60, 60]);
 
   server.misbehave({ on: "customer-display/state", status: 400 });
   display.publishMainDisplayState({ paidReceipt: PAID });
   await vi.waitFor(() => expect(shown().lastUplinkError).toContain("400"));
-  await quiet();
-  expect([pushes().length, pauses.length]).toEqual([8, 5]);
+  expect([pushes().length, pauses.count()]).toEqual([8, 0]);
 });
 
 test.each<[string, () => void]>([
@@ -171,13 +174,14 @@ test.each<[string, () => void]>([
   ["the till becomes a display", () => display.enterPassiveMode()],
   ["the service stops", () => display.stop()],
 ])("a lost state is not sent again once %s", async (_what, end) => {
-  const pauses = hastenPauses([2_000, 5_000, 15_000, 60_000]);
+  const pauses = holdRetries();
   server.misbehave({ on: "customer-display/state", status: 503, times: 1000 });
   display.publishMainDisplayState({ paidReceipt: PAID });
-  await vi.waitFor(() => expect(pauses.length).toBeGreaterThan(3));
-  end();
-  await quiet();
+  for (let retry = 1; retry <= 3; retry++) await pauses.end();
+  await vi.waitUntil(() => pauses.count() > 0);
   const { length } = pushes();
+  end();
+  while (pauses.count() > 0) await pauses.end();
   await quiet();
   expect(pushes()).toHaveLength(length);
 });

@@ -19,7 +19,7 @@ import {
   setPendingShopWipe,
 } from "../storage/settings/sync";
 import { setSetting } from "../storage/settings-store";
-import { hastenPauses } from "../testing/hasten-pauses";
+import { holdPauses } from "../testing/held-pauses";
 import { startPairedServer } from "../testing/sync-peer";
 import { INIT_POLL_MS } from "./init-worker";
 import * as sync from "./service";
@@ -219,37 +219,34 @@ test("a page in place of a picture isn't kept for it, whatever it calls itself",
 test.each([429, 503, "full disk"])(
   "pictures come by themselves after %s, while the event stream lives",
   async (why) => {
-    const pauses = hastenPauses([5_000, 15_000, 60_000, 180_000]);
+    const pauses = holdPauses([5_000, 15_000, 60_000, 180_000]);
+    const untilPaused = () => vi.waitUntil(() => pauses.count() > 0);
     for (let id = 2; id < 20; id++) server.shop.put("category", { _id: id, name: "Brot", imghash: PICTURE });
     server.shop.put("category", { _id: 20, name: "Kuchen", imghash: "none" });
     const database = initDatabase();
     if (typeof why === "number") server.misbehave({ on: "cimage", status: why, times: 1000 });
     else database.execute("CREATE TRIGGER full BEFORE INSERT ON pictures BEGIN SELECT RAISE(ABORT, 'full'); END");
     sync.startSyncService();
-    await vi.waitFor(() => expect(pauses.join()).toContain("5,15,60,180,180"));
-    const before = { asked: countPaths("/cimage?"), retries: pauses.length };
-    await vi.waitFor(() => expect(pauses.length).toBeGreaterThan(before.retries + 1));
-    const retries = pauses.length - before.retries;
-    expect(countPaths("/cimage?") - before.asked).toBeLessThanOrEqual(4 * (retries + 1));
+    // What arrives with the start begins the pauses anew.
+    await untilPaused();
+    while (!pauses.begun.join().includes("5,15,60,180,180")) await pauses.end().then(untilPaused);
+    const asked = countPaths("/cimage?");
+    await pauses.end().then(untilPaused);
+    expect(countPaths("/cimage?") - asked).toBeLessThanOrEqual(4);
 
     server.behave();
     database.execute("DROP TRIGGER IF EXISTS full");
+    await pauses.end();
     await vi.waitFor(async () => expect(await countCatalogPictures()).toBe(19));
     await vi.waitFor(() => expect(getSync()).toMatchObject({ imagesRunning: false, error: null }));
-    const expectNoRetry = async () => {
-      const asked = countPaths("/cimage?");
-      await new Promise((resolve) => setTimeout(resolve, 250));
-      expect(countPaths("/cimage?")).toBe(asked);
-    };
     // What the server doesn't have waits for a change.
-    await expectNoRetry();
+    expect(pauses.count()).toBe(0);
     server.misbehave({ on: "cimage", status: 503, times: 1000 });
     server.announce("category");
-    const { length } = pauses;
-    await vi.waitFor(() => expect(pauses.length).toBeGreaterThan(length));
+    await untilPaused();
     await vi.waitFor(() => expect(getSync()).toMatchObject({ running: false, imagesRunning: false }));
     sync.stopSyncService();
-    await expectNoRetry();
+    expect(pauses.count()).toBe(0);
   },
 );
 
@@ -362,12 +359,13 @@ test("the late answer of the old server binds and wipes nothing", async () => {
   await untilComplete();
   const { companyUuid } = server.shop;
   server.shop.companyUuid = "old";
-  server.misbehave({ on: "init", delayMs: 200 });
+  const letPass = server.hold("/init?");
   const late = sync.runSyncCycle();
   const other = await startOther(createShop());
   other.shop.companyUuid = companyUuid;
   saveSyncSettings(other.pairTill());
   sync.restartSyncService();
+  letPass();
   expect(await late).toMatchObject({ cancelled: true });
   await untilComplete();
   expect([isCompanyUuidBlocked(), countPaths("/init?", other) > 0]).toEqual([false, true]);

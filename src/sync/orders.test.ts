@@ -156,11 +156,12 @@ test("an order whose answer got lost is kept once, and a cancelled upload never 
   resetTill();
   server = await startPairedServer();
   const ids = sell(3);
-  server.misbehave({ on: "order", delayMs: 100 });
+  const letPass = server.hold("/order?");
   const cancelled = requestOrderSync();
   await vi.waitFor(() => expect(countPosts()).toBe(1));
   orderWorker.cancel();
   const next = requestOrderSync();
+  letPass();
   expect(await cancelled).toMatchObject({ cancelled: true });
   expect(await next).toMatchObject({ syncedCount: 3 });
   expect(

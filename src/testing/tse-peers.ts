@@ -21,7 +21,11 @@ const CLIENT_ID = "KASSE-1";
 /** A simulated TSE to which the till is bound, reached through the real modules of the device host. */
 export interface BoundTse {
   signing: SigningUnit;
+  /** Also those that it hasn't answered. */
+  countRequests(): number;
   setDelay(delayMs: number): void;
+  /** Lets its answers wait, until the answer is called. */
+  hold(): () => void;
   setMishap(mishap: CloudTseMishap): void;
   restart(): Promise<void>;
   close(): Promise<void>;
@@ -38,7 +42,9 @@ export async function bindCloudTse(): Promise<BoundTse> {
   saveTseSettings({ tseMode: "cloud", ...binding, authToken });
   return {
     signing: peer.unit,
+    countRequests: () => peer.requests.length,
     setDelay: (delayMs) => peer.setFaults({ delayMs }),
+    hold: () => peer.hold(),
     setMishap: (mishap) => peer.setMishap(mishap),
     async restart() {
       await peer.close();
@@ -67,7 +73,9 @@ export async function bindPrinterTse(): Promise<BoundTse> {
   });
   return {
     signing: unit.signing,
+    countRequests: () => peer.calls.length,
     setDelay: (delayMs) => peer.setDelay(delayMs),
+    hold: () => peer.hold(),
     setMishap: (mishap) => peer.setMishap(mishap),
     async restart() {
       await peer.close();

@@ -11,6 +11,7 @@ import { getDatabase } from "../storage/database";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { getAllSettingsSnapshot, setSetting, writeSettings } from "../storage/settings-store";
 import { spendReserve } from "../testing/full-disk";
+import { holdPauses } from "../testing/held-pauses";
 import {
   type BoundTse,
   bindCloudTse,
@@ -50,6 +51,8 @@ describe.each([
   ["printer's TSE", bindPrinterTse],
 ])("signing with a %s", (_name, bind) => {
   let tse: BoundTse;
+  /** A sale's wait for its signature, and the pause before another attempt to store one. */
+  let pauses: ReturnType<typeof holdPauses>;
 
   beforeEach(async () => {
     vi.spyOn(console, "log").mockReturnValue();
@@ -57,6 +60,7 @@ describe.each([
     resetTill();
     tse = await bind();
     await tseEngine.refresh();
+    pauses = holdPauses([1_000, 2_000, 5_000]);
   });
 
   afterEach(async () => {
@@ -64,6 +68,15 @@ describe.each([
     await tse.close();
     vi.restoreAllMocks();
   });
+
+  /** The TSE has the request, and the customer waits in vain. */
+  async function sellUnsigned(receipt: Receipt): Promise<Receipt> {
+    const before = tse.countRequests();
+    const sale = sell(receipt);
+    await vi.waitUntil(() => tse.countRequests() > before);
+    await pauses.end();
+    return sale;
+  }
 
   test("an auditor can verify a sold receipt with nothing but its QR text", async () => {
     const { id } = await sell(await openSignableReceipt(12.5));
@@ -96,9 +109,8 @@ describe.each([
     const receipt = await openSignableReceipt();
     publishTseSnapshot({ lastError: "no answer" });
     tse.setMishap("stall");
-    const askedAt = Date.now();
-    expect(await sell(receipt)).toMatchObject({ status: "paid", tseFinish: null });
-    expect(Date.now() - askedAt).toBeLessThan(2_000);
+    expect(await sellUnsigned(receipt)).toMatchObject({ status: "paid", tseFinish: null });
+    expect(pauses.begun).toEqual([1]);
 
     await tse.restart();
     await tseEngine.refresh();
@@ -108,10 +120,10 @@ describe.each([
 
   test("an answer that comes after the sale went on is kept", async () => {
     const receipt = await openSignableReceipt();
-    publishTseSnapshot({ lastError: "no answer" });
-    tse.setDelay(1_300);
-    expect((await sell(receipt)).tseFinish).toBeNull();
-    await vi.waitFor(() => expect(getReceipt(receipt.id)?.tseFinish).not.toBeNull(), 2_000);
+    const answer = tse.hold();
+    expect((await sellUnsigned(receipt)).tseFinish).toBeNull();
+    answer();
+    await vi.waitFor(() => expect(getReceipt(receipt.id)?.tseFinish).not.toBeNull());
     expect(countFinishes(tse.signing)).toBe(1);
   });
 
@@ -173,15 +185,14 @@ describe.each([
       const receipt = await openSignableReceipt();
       getDatabase().execute(`CREATE TEMP TRIGGER full BEFORE UPDATE OF tse_finish_json ON receipts
       BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
-      if (isLate) {
-        publishTseSnapshot({ lastError: "no answer" });
-        tse.setDelay(1_300);
-      }
-      expect((await sell(receipt)).tseFinish).toBeNull();
+      const answer = isLate ? tse.hold() : () => {};
+      expect((await (isLate ? sellUnsigned : sell)(receipt)).tseFinish).toBeNull();
+      answer();
       await tseEngine.refresh();
       expect(getReceipt(receipt.id)?.tseError).toBeNull();
       getDatabase().execute("DROP TRIGGER full");
-      await vi.waitFor(() => expect(getReceipt(receipt.id)?.tseFinish).not.toBeNull(), 8_000);
+      await pauses.end();
+      expect(getReceipt(receipt.id)?.tseFinish).not.toBeNull();
       expect(verifyQrText(qrTextOf(receipt.id))).toBe(true);
       expect(countFinishes(tse.signing)).toBe(1);
     },
@@ -254,7 +265,11 @@ describe.each([
     const receipts = [await openSignableReceipt(), await openSignableReceipt(), openReceiptWith({})];
     publishTseSnapshot({ lastError: "no answer" });
     tse.setMishap("stall");
-    await Promise.all(receipts.map(sell));
+    const [first, ...later] = receipts;
+    await sellUnsigned(first!);
+    const sales = Promise.all(later.map(sell));
+    await pauses.end();
+    await sales;
     const [damaged, ...others] = receipts.map(({ id }) => id);
     // The oldest one is the first to be signed.
     writeColumns(damaged!, { tse_start_json: '{"logTime":{"toString":1}}', completed_at: "2026-01-01" });
@@ -319,12 +334,13 @@ describe.each([
   test("a late answer doesn't reach the receipt of the same number in a new database", async () => {
     const receipt = await openSignableReceipt();
     const settings = getAllSettingsSnapshot();
-    tse.setDelay(100);
+    const answer = tse.hold();
     const signing = finishReceiptTseTransaction(receipt);
     await resetLocalDatabase();
     writeSettings(Object.entries(settings));
     setSetting("receiptnextnumber", "0");
     expect(openReceiptWith({}).id).toBe(receipt.id);
+    answer();
     await expect(signing).rejects.toThrow("database");
     expect(getReceipt(receipt.id)?.tseFinish).toBeNull();
   });

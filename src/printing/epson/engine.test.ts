@@ -131,9 +131,11 @@ describe.each(["device host", "web service"])("a real printer behind the %s", (p
     expect(peer.unit.printouts.map(({ rows, speed }) => [Buffer.concat(rows).equals(second.dots), speed])).toEqual([
       [true, 1],
     ]);
+    // The till asks every three seconds.
+    peer.unit.change({ drawerOpenMs: 60_000 });
     await engine.cutAndPulse();
     expect(peer.unit.pulses).toEqual([2]);
-    await vi.waitUntil(() => engine.getStatus().drawerOpen, 5000);
+    await vi.waitUntil(() => engine.getStatus().drawerOpen);
     expect(peer.errors).toEqual([]);
   });
 });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { sendWithoutEnd } from "../../../peers/endless-sender";
 import { startPeer } from "../../../peers/peer";
 import { setDeployment } from "../../platform/deployment";
@@ -10,9 +10,10 @@ test("what sends without end at the printer's address is no printer", async () =
     answer: (_request, response) => void sendWithoutEnd(response.writeHead(200), "<html>"),
   });
   setDeployment({ printerHttpPort: Number(new URL(peer.url).port), printerHttpsPort: 1 });
-  const startMs = Date.now();
+  // Without a limit on time, only that on its length ends the answer.
+  const limit = vi.spyOn(AbortSignal, "timeout").mockImplementation(() => new AbortController().signal);
   const code = await new Promise((resolve) => new EposServiceDevice().connect("127.0.0.1", "", resolve));
   expect(code).toBe("BROWSER_BLOCKED");
-  expect(Date.now() - startMs).toBeLessThan(3_000);
+  limit.mockRestore();
   await peer.close();
 });

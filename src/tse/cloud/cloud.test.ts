@@ -47,8 +47,14 @@ const countBinds = () => peer.requests.filter(({ path }) => path === "/oauth/tok
 test("requests refused at the same time share one new binding, and no log line tells a secret", async () => {
   const old = getTseSettings();
   peer.expireTokens();
-  peer.setFaults({ delayMs: 20 });
-  await Promise.all([fetchTssDetails(old), fetchTseInfo(old), startTseTransaction(old, "KASSE-1", "R-1")]);
+  const refused = vi.fn();
+  const request: typeof https.request = (it) => https.request(it).finally(refused);
+  installPlatform({ ...getPlatform(), https: { ...https, request } });
+  const bind = peer.hold("/oauth/token");
+  const requests = [fetchTssDetails(old), fetchTseInfo(old), startTseTransaction(old, "KASSE-1", "R-1")];
+  await vi.waitFor(() => expect(refused).toHaveBeenCalledTimes(requests.length));
+  bind();
+  await Promise.all(requests);
   expect(countBinds()).toBe(2);
   const { authToken } = getTseSettings();
   expect(authToken).not.toBe(old.authToken);
@@ -60,10 +66,11 @@ test("requests refused at the same time share one new binding, and no log line t
 test("a token that arrives after the user has unbound the till is dropped", async () => {
   const bound = getTseSettings();
   peer.expireTokens();
-  peer.setFaults({ delayMs: 50 });
+  const bind = peer.hold("/oauth/token");
   const request = fetchTssDetails(bound);
   await vi.waitFor(() => expect(countBinds()).toBe(2));
   saveTseSettings({ authToken: "" });
+  bind();
   await expect(request).rejects.toThrow("Not bound to TSE.");
   expect(getTseSettings().authToken).toBe("");
 });

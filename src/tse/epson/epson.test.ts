@@ -27,6 +27,8 @@ import { epsonStartTransaction } from "./epson-transactions";
 
 const CLIENT = { clientId: "KASSE-1", timeAdminPin: "22222", secretKey: "" };
 const SET_UP = { puk: "123456", adminPin: "11111", timeAdminPin: "22222", clients: ["KASSE-1"] };
+/** For what succeeds at once, if the machine isn't busy. */
+const PATIENCE_MS = 20_000;
 let printer: PrinterTsePeer;
 
 async function plugIn(options?: PrinterUnitOptions): Promise<PrinterTsePeer> {
@@ -131,8 +133,10 @@ test("a request that can't be sent in time is given up unsent", async () => {
 test("a connection that nobody uses any more gives the TSE back to other tills", async () => {
   await plugIn(SET_UP);
   const till = createEpsonTseModule({ idleLimitMs: 30 });
-  await till.probe(printer.host, printer.port, 500);
-  expect(await createEpsonTseModule().probe(printer.host, printer.port, 500)).toMatchObject({ tseAvailable: true });
+  await till.probe(printer.host, printer.port, PATIENCE_MS);
+  expect(await createEpsonTseModule().probe(printer.host, printer.port, PATIENCE_MS)).toMatchObject({
+    tseAvailable: true,
+  });
 });
 
 test("a till that crashed takes its TSE back at once, and one that was ended leaves it free", async () => {
@@ -143,11 +147,13 @@ test("a till that crashed takes its TSE back at once, and one that was ended lea
     sessions.keepIn(folder);
     return { sessions, till: createEpsonTseModule({ sessions }) };
   };
-  const probe = (till: EpsonTseModule) => till.probe(printer.host, printer.port, 500);
+  const probe = (till: EpsonTseModule, limitMs = PATIENCE_MS) => till.probe(printer.host, printer.port, limitMs);
   expect(await probe(startTill().till)).toMatchObject({ code: "OK" });
   printer.dropConnections();
   const stranger = createEpsonTseModule();
-  expect(await probe(stranger)).toMatchObject({ code: "DEVICE_IN_USE" });
+  // It asks again after 200, 600 and 1400 ms.
+  vi.spyOn(Math, "random").mockReturnValue(0);
+  expect(await probe(stranger, 2_900)).toMatchObject({ code: "DEVICE_IN_USE" });
   const { till, sessions } = startTill();
   expect(await probe(till)).toMatchObject({ code: "OK" });
   await sessions.closeAll();
@@ -157,6 +163,7 @@ test("a till that crashed takes its TSE back at once, and one that was ended lea
 
 test("the request after one that timed out waits for the TSE", async () => {
   await plugIn(SET_UP);
+  await epsonOperate(printer, "GetStorageInfo");
   printer.setDelay(400);
   await expect(epsonOperate(printer, "GetStorageInfo", {}, 150)).rejects.toThrow("ERROR_TIMEOUT");
   expect(await epsonOperate(printer, "GetStorageInfo")).toHaveProperty("tseInformation");
