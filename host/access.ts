@@ -1,7 +1,7 @@
 import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
-import { type AddressInfo, createServer } from "node:net";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { HOST_KEY_HEADER } from "../src/platform/host-key";
 
 /**
@@ -19,21 +19,38 @@ export interface Access {
 /** The loopback address that every device has, and some, as macOS, have no other. */
 export const COMMON_ADDRESS = "127.0.0.1";
 
+/** A firewall that drops what it forbids lets a connection hang. */
+const TRIAL_LIMIT_MS = 1_000;
+/** The first one may have failed for the machine's slowness alone. */
+const TRIAL_COUNT = 2;
+
+/** Listening is no proof: a firewall may let nothing through but the common address. */
+async function isReachable(address: string): Promise<boolean> {
+  const server = createServer((socket) => socket.destroy());
+  let client: Socket | undefined;
+  try {
+    await once(server.listen(0, address), "listening");
+    client = connect((server.address() as AddressInfo).port, address);
+    await once(client, "connect", { signal: AbortSignal.timeout(TRIAL_LIMIT_MS) });
+    return true;
+  } catch {
+    return false;
+  } finally {
+    client?.destroy();
+    server.close();
+  }
+}
+
 /**
  * After a crash, any user of the device can take the port, and with it what the browser keeps for that address: pages
  * left open, cached scripts, storage. So each start gets an address that none had before.
  */
 export async function drawAddress(): Promise<string> {
-  const address = `127.${randomInt(1, 255)}.${randomInt(256)}.${randomInt(1, 255)}`;
-  const trial = createServer();
-  try {
-    await once(trial.listen(0, address), "listening");
-    return address;
-  } catch {
-    return COMMON_ADDRESS;
-  } finally {
-    trial.close();
+  for (let trial = 0; trial < TRIAL_COUNT; trial++) {
+    const address = `127.${randomInt(1, 255)}.${randomInt(256)}.${randomInt(1, 255)}`;
+    if (await isReachable(address)) return address;
   }
+  return COMMON_ADDRESS;
 }
 
 export const createHostKey = () => randomBytes(32).toString("base64url");
