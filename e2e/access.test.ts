@@ -6,6 +6,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { createInterface } from "node:readline";
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
@@ -112,9 +113,13 @@ test("whoever takes the port after a crash learns nothing of the next start", as
 
 test("the till's window opens by a file that only its user can read, and ends the till when it closes", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kolvani-"));
-  // Stands for a Chromium that hands the window on to one that runs already.
+  // Stands for a Chromium that hands the window on to one that runs already, and whose lock names a living process.
   const program = join(folder, "chromium");
-  writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" > '${folder}/arguments'\n`);
+  const lock = join(folder, "browser", "SingletonLock");
+  writeFileSync(
+    program,
+    `#!/bin/sh\nln -sf pc-${process.pid} '${lock}'\nprintf '%s\\n' "$@" > '${folder}/arguments'\n`,
+  );
   chmodSync(program, 0o700);
   const profile = join(folder, "browser", "Default");
   mkdirSync(join(profile, "Cache"), { recursive: true });
@@ -140,12 +145,16 @@ test("the till's window opens by a file that only its user can read, and ends th
     expect(readdirSync(profile)).toEqual(["Preferences"]);
     expect(readFileSync(join(profile, "Preferences"), "utf8")).toBe(describeSettings(hostname, port));
 
+    // Meanwhile, the page stays away for longer than a closed one would.
+    await sleep(4_000);
+
     // The other till's key, in the same browser, belongs to another address.
     const page = await context.newPage();
     await page.goto(startFile);
     await seeTill(page);
     await page.reload();
     await seeTill(page);
+    rmSync(lock);
     await page.close();
     expect(await ended).toEqual([0, null]);
   } finally {

@@ -70,6 +70,8 @@ function browserFolderOf(program: string, dataFolder: string): string {
   return join(homedir(), "snap", "chromium", "common", `kolvani-${name}`);
 }
 
+const profileOf = (program: string, dataFolder: string) => join(browserFolderOf(program, dataFolder), "browser");
+
 /** Leads on to the address, which must not stand on the command line. */
 function writeStartFile(folder: string, address: string): string {
   const path = join(folder, "start.html");
@@ -115,7 +117,7 @@ function tidyProfile(profile: string, { host, hostname }: URL): void {
 /** Opens the till in a window and profile of its own. Resolves to the program's exit code when it ends. */
 async function runBrowser(program: string, address: string, dataFolder: string): Promise<number | null> {
   const folder = browserFolderOf(program, dataFolder);
-  const profile = join(folder, "browser");
+  const profile = profileOf(program, dataFolder);
   if (!isInUse(profile)) tidyProfile(profile, new URL(address));
   // Chromium refuses to run as root with its sandbox.
   const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
@@ -123,6 +125,18 @@ async function runBrowser(program: string, address: string, dataFolder: string):
   const window = spawn(program, [...options, ...FLAGS, ...rootFlags], { stdio: "ignore" });
   const [code] = await once(window, "exit");
   return code;
+}
+
+/**
+ * Until nothing shows the till any more. Its page is gone for a moment while it reloads, and comes late to a Chromium that
+ * was open already; whereas other windows of that Chromium may stay open for ever.
+ */
+async function waitForClosing(host: RunningHost, profile: string): Promise<void> {
+  let missingMs = 0;
+  do {
+    await sleep(WINDOW_CHECK_MS);
+    missingMs = host.hasPage() ? 0 : missingMs + WINDOW_CHECK_MS;
+  } while (host.hasPage() || (isInUse(profile) && missingMs < WINDOW_LIMIT_MS));
 }
 
 /** Shows the till in the first browser that manages to; closing that window ends the till. */
@@ -141,8 +155,7 @@ export async function openAppWindow(host: RunningHost, dataFolder: string, stop:
       return null;
     });
     // A Chromium that was still open takes over the new window, and the process started here ends at once.
-    do await sleep(WINDOW_CHECK_MS);
-    while (host.hasPage());
+    if (code === 0) await waitForClosing(host, profileOf(program, dataFolder));
     clearTimeout(timer);
     if (isOnItsOwn) return;
     if (code === 0) {
