@@ -1,12 +1,21 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { createInterface } from "node:readline";
-import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
@@ -127,10 +136,12 @@ test("the till's window opens by a file that only its user can read, and ends th
     JSON.stringify({ zoom: { [hostname]: 0.5 }, camera: { [`http://${hostname}:${port},*`]: 1 }, by: "127.0.6533.88" });
   writeFileSync(join(profile, "Preferences"), describeSettings("127.0.0.1", "4780"));
   const { context } = await start();
-  const host = spawn(process.execPath, ["build/host/main.js", "--data", folder], {
-    stdio: ["ignore", "pipe", "inherit"],
-    env: { ...process.env, PATH: folder + delimiter + process.env.PATH, DISPLAY: ":none" },
-  });
+  const startHost = (...options: string[]) =>
+    spawn(process.execPath, ["build/host/main.js", "--data", folder, ...options], {
+      stdio: ["ignore", "pipe", "inherit"],
+      env: { ...process.env, PATH: folder + delimiter + process.env.PATH, DISPLAY: ":none" },
+    });
+  const host = startHost();
   const ended = once(host, "exit");
   try {
     const [line] = await once(createInterface(host.stdout), "line");
@@ -145,8 +156,12 @@ test("the till's window opens by a file that only its user can read, and ends th
     expect(readdirSync(profile)).toEqual(["Preferences"]);
     expect(readFileSync(join(profile, "Preferences"), "utf8")).toBe(describeSettings(hostname, port));
 
-    // Meanwhile, the page stays away for longer than a closed one would.
-    await sleep(4_000);
+    // Meanwhile, the page stays away for longer than a closed one would. These starts have nothing to show.
+    rmSync(join(folder, "arguments"));
+    for (const option of ["--no-open", "--forget-pin"]) {
+      expect(await once(startHost(option), "exit")).toEqual([1, null]);
+    }
+    expect(existsSync(join(folder, "arguments"))).toBe(false);
 
     // The other till's key, in the same browser, belongs to another address.
     const page = await context.newPage();
@@ -154,6 +169,11 @@ test("the till's window opens by a file that only its user can read, and ends th
     await seeTill(page);
     await page.reload();
     await seeTill(page);
+    // Its window may be gone while the till runs on.
+    expect(await once(startHost(), "exit")).toEqual([0, null]);
+    expect(readFileSync(join(folder, "arguments"), "utf8")).toBe(given);
+    expect(readFileSync(fileURLToPath(startFile), "utf8")).toContain(key);
+
     rmSync(lock);
     await page.close();
     expect(await ended).toEqual([0, null]);

@@ -1,11 +1,11 @@
-import { spawn } from "node:child_process";
+import { type SpawnOptions, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import {
   accessSync,
   constants,
   existsSync,
-  mkdirSync,
+  lstatSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -17,6 +17,7 @@ import { delimiter, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import type { RunningHost } from "./server";
+import { writeStartFile } from "./start-file";
 
 const PROGRAM_NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
 /** Ubuntu's programs of this kind see nothing in hidden folders of the home, where the till's data lie. */
@@ -50,6 +51,8 @@ function listCandidates(): string[] {
   ]);
 }
 
+const listPrograms = () => [...new Set(listCandidates())].filter(isProgram);
+
 function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
@@ -63,6 +66,9 @@ function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
+const adviseToOpen = (address: string) =>
+  console.log(`Es ist kein Fenster erschienen. Bitte diese Adresse selbst öffnen: ${address}`);
+
 /** Where the browser can read and write; each till has a place of its own there, and so a window of its own. */
 function browserFolderOf(program: string, dataFolder: string): string {
   if (!program.startsWith(SNAP_PROGRAMS)) return dataFolder;
@@ -71,16 +77,6 @@ function browserFolderOf(program: string, dataFolder: string): string {
 }
 
 const profileOf = (program: string, dataFolder: string) => join(browserFolderOf(program, dataFolder), "browser");
-
-/** Leads on to the address, which must not stand on the command line. */
-function writeStartFile(folder: string, address: string): string {
-  const path = join(folder, "start.html");
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  rmSync(path, { force: true });
-  const page = `<!doctype html><title>Kolvani</title><script>location.replace(${JSON.stringify(address)})</script>`;
-  writeFileSync(path, page, { mode: 0o600, flag: "wx" });
-  return pathToFileURL(path).href;
-}
 
 /** True while a Chromium runs with this profile; its lock outlives a power cut, except on Windows. */
 function isInUse(profile: string): boolean {
@@ -91,6 +87,11 @@ function isInUse(profile: string): boolean {
   } catch {
     return false;
   }
+}
+
+/** Chromium takes its lock away when it closes, but not when it crashes; on Windows, the system does so in any case. */
+function hasCrashed(profile: string): boolean {
+  return !isInUse(profile) && lstatSync(join(profile, "SingletonLock"), { throwIfNoEntry: false }) !== undefined;
 }
 
 /**
@@ -114,17 +115,23 @@ function tidyProfile(profile: string, { host, hostname }: URL): void {
   }
 }
 
-/** Opens the till in a window and profile of its own. Resolves to the program's exit code when it ends. */
-async function runBrowser(program: string, address: string, dataFolder: string): Promise<number | null> {
-  const folder = browserFolderOf(program, dataFolder);
-  const profile = profileOf(program, dataFolder);
-  if (!isInUse(profile)) tidyProfile(profile, new URL(address));
-  // Chromium refuses to run as root with its sandbox.
-  const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const options = [`--app=${writeStartFile(folder, address)}`, `--user-data-dir=${profile}`];
-  const window = spawn(program, [...options, ...FLAGS, ...rootFlags], { stdio: "ignore" });
-  const [code] = await once(window, "exit");
-  return code;
+/**
+ * Opens the till in a window and profile of its own. Resolves when the program ends: to its exit code, or to null. That is
+ * at once where a Chromium with this profile is open already, which takes over the window.
+ */
+async function runBrowser(program: string, address: string, dataFolder: string, options: SpawnOptions = {}) {
+  try {
+    const startFile = pathToFileURL(writeStartFile(browserFolderOf(program, dataFolder), address));
+    // Chromium refuses to run as root with its sandbox.
+    const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+    const flags = [`--app=${startFile}`, `--user-data-dir=${profileOf(program, dataFolder)}`, ...FLAGS, ...rootFlags];
+    const window = spawn(program, flags, { ...options, stdio: "ignore" });
+    const [code] = (await once(window, "exit")) as [number | null];
+    return code;
+  } catch (error) {
+    console.error("Chromium startet nicht:", (error as Error).message);
+    return null;
+  }
 }
 
 /**
@@ -139,33 +146,56 @@ async function waitForClosing(host: RunningHost, profile: string): Promise<void>
   } while (host.hasPage() || (isInUse(profile) && missingMs < WINDOW_LIMIT_MS));
 }
 
-/** Shows the till in the first browser that manages to; closing that window ends the till. */
-export async function openAppWindow(host: RunningHost, dataFolder: string, stop: () => void): Promise<void> {
-  const advise = () =>
-    console.log(`Es ist kein Fenster erschienen. Bitte diese Adresse selbst öffnen: ${host.address}`);
-  for (const program of hasDisplay() ? new Set(listCandidates()) : []) {
-    if (!isProgram(program)) continue;
+/** Shows the till in the first browser that manages to. True when that window was closed, false when none is left. */
+async function showTill(host: RunningHost, dataFolder: string): Promise<boolean> {
+  for (const program of hasDisplay() ? listPrograms() : []) {
+    const profile = profileOf(program, dataFolder);
+    if (!isInUse(profile)) tidyProfile(profile, new URL(host.address));
     let isOnItsOwn = false;
     const timer = setTimeout(() => {
       isOnItsOwn = !host.hasHadPage();
-      if (isOnItsOwn) advise();
+      if (isOnItsOwn) adviseToOpen(host.address);
     }, WINDOW_LIMIT_MS);
-    const code = await runBrowser(program, host.address, dataFolder).catch((error: Error) => {
-      console.error("Chromium startet nicht:", error.message);
-      return null;
-    });
-    // A Chromium that was still open takes over the new window, and the process started here ends at once.
-    if (code === 0) await waitForClosing(host, profileOf(program, dataFolder));
+    const code = await runBrowser(program, host.address, dataFolder);
+    if (code === 0) await waitForClosing(host, profile);
     clearTimeout(timer);
-    if (isOnItsOwn) return;
-    if (code === 0) {
-      stop();
-      return;
-    }
+    if (isOnItsOwn) return false;
+    if (code === 0) return true;
     if (host.hasHadPage()) {
-      console.error(`Chromium endete mit Code ${code}. Die Kasse läuft weiter unter der Adresse oben.`);
-      return;
+      console.error(`Chromium endete mit Code ${code}. Die Kasse läuft weiter; ein neuer Start zeigt sie wieder.`);
+      return false;
     }
   }
-  advise();
+  adviseToOpen(host.address);
+  return false;
+}
+
+/** For a window that another start opened, see `showRunningTill`. */
+async function waitForNextWindow(host: RunningHost, dataFolder: string): Promise<void> {
+  const profiles = listPrograms().map((program) => profileOf(program, dataFolder));
+  let shown: string | undefined;
+  do {
+    await sleep(WINDOW_CHECK_MS);
+    shown = host.hasPage() ? profiles.find(isInUse) : undefined;
+    if (shown) await waitForClosing(host, shown);
+  } while (!shown || hasCrashed(shown));
+}
+
+/** Closing the till's window ends the till; a crash of Chromium does not. */
+export async function openAppWindow(host: RunningHost, dataFolder: string, stop: () => void): Promise<void> {
+  if (!(await showTill(host, dataFolder))) await waitForNextWindow(host, dataFolder);
+  stop();
+}
+
+/**
+ * For a till that another process runs, and whose window may be gone. Where it isn't, the new one says so. False when no
+ * browser manages to.
+ */
+export async function showRunningTill(address: string, dataFolder: string): Promise<boolean> {
+  for (const program of hasDisplay() ? listPrograms() : []) {
+    // Ctrl+C, which ends this process, must not take the running till's window along.
+    if ((await runBrowser(program, address, dataFolder, { detached: true })) === 0) return true;
+  }
+  adviseToOpen(address);
+  return false;
 }

@@ -13,6 +13,11 @@ export function defaultDataFolder(): string {
   return join(process.env.XDG_DATA_HOME || join(home, ".local", "share"), "kolvani");
 }
 
+/** Another till runs on the folder. */
+export class FolderTakenError extends Error {
+  override name = "FolderTakenError";
+}
+
 /**
  * Takes the folder for this process, so that a second start says so at once instead of opening a useless window.
  * The system frees SQLite's file lock however a process ends; a file with a process number would outlive a power cut.
@@ -29,7 +34,7 @@ export function takeDataFolder(folder: string): Database.Database {
     return lock;
   } catch (error) {
     const { code, message } = error as { code?: string; message: string };
-    if (code === "SQLITE_BUSY") throw new Error(`Kolvani läuft schon mit dem Datenordner ${folder}.`);
+    if (code === "SQLITE_BUSY") throw new FolderTakenError(`Kolvani läuft schon mit dem Datenordner ${folder}.`);
     throw new Error(`Der Datenordner ${folder} lässt sich nicht benutzen: ${message}`);
   }
 }

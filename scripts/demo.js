@@ -29,12 +29,16 @@ const { fillDemoSettings, fillDisplaySettings, startDemoPeers } = await import("
 const deploymentFile = join(folder, "deployment.json");
 mkdirSync(folder, { recursive: true, mode: 0o700 });
 const addresses = await startDemoPeers(folder, productCount).catch((error) => {
+  // That till has its services; all that is left to do is to show it.
+  if (error.name === "FolderTakenError") return undefined;
   console.error(`Die simulierten Dienste starten nicht: ${error.message}`);
   process.exit(1);
 });
-await fillDemoSettings(folder, addresses);
-writeFileSync(deploymentFile, JSON.stringify(addresses.deployment));
-if (hasDisplay) await startDisplay(join(folder, "display"));
+if (addresses) {
+  await fillDemoSettings(folder, addresses);
+  writeFileSync(deploymentFile, JSON.stringify(addresses.deployment));
+  if (hasDisplay) await startDisplay(join(folder, "display"));
+}
 // Options that the user gave come last and win.
 process.argv.splice(2, 0, "--data", folder, "--deployment", deploymentFile);
 await import("../build/host/main.js");
