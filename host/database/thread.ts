@@ -7,7 +7,7 @@ import {
   replaceDatabaseFile,
   setDatabaseFileAside,
 } from "./database-files";
-import { giveUpReserve, makeReserve } from "./reserve";
+import { giveUpReserve, isDiskFull, makeReserve } from "./reserve";
 import type { ThreadData, ThreadReply, ThreadRequest } from "./thread-messages";
 
 const { dataFolder } = workerData as ThreadData;
@@ -19,6 +19,7 @@ const session = createDatabaseSession((name) => openDatabaseFile(dataFolder, che
   replaceFile: (name) => [replaceDatabaseFile(dataFolder, checkDatabaseName(name))],
   makeReserve: () => makeReserve(dataFolder),
   giveUpReserve: () => giveUpReserve(dataFolder),
+  isDiskFull: (error) => isDiskFull(dataFolder, error),
 });
 
 port.on("message", (message: ThreadRequest) => {

@@ -1,8 +1,5 @@
 import { createCodedError } from "../channel/codec";
-import { fillReserve, RESERVE_BYTES } from "../channel/reserve";
-
-/** A write that fails with so much room has another reason. */
-const TRIAL_BYTES = 1_000_000;
+import { makeFiller, RESERVE_BYTES, TRIAL_BYTES } from "../channel/reserve";
 
 /** Only workers have it, and TypeScript's types of a page don't know it. */
 interface AccessHandle {
@@ -34,15 +31,16 @@ export async function openReserveFile() {
     makeReserve() {
       if (file.getSize() === RESERVE_BYTES) return;
       giveUpReserve();
-      if (append(fillReserve())) return;
+      if (append(makeFiller(RESERVE_BYTES))) return;
       giveUpReserve();
       throw createCodedError({ name: "Error", code: "ENOSPC", message: "No room for the reserve" });
     },
     giveUpReserve,
-    /** The browser's own figure tells of free room where there is none. */
-    isDiskFull(): boolean {
+    /** The browser's files know only one kind of failure, and its own figure tells of free room where there is none. */
+    isDiskFull(error: unknown): boolean {
+      if (!String((error as { code?: unknown }).code).startsWith("SQLITE_IOERR")) return false;
       const size = file.getSize();
-      const hasRoom = append(new Uint8Array(TRIAL_BYTES));
+      const hasRoom = append(makeFiller(TRIAL_BYTES));
       file.truncate(size);
       return !hasRoom;
     },

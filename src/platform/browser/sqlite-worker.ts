@@ -63,7 +63,7 @@ void serveChannel(async () => {
   await files.reserveMinimumCapacity(files.getFileCount() + SPARE_FILES);
   const { toPath, beginAnew } = createFileNames(files);
   const copyFile = (name: string): [string, Uint8Array] => [name, files.exportFile(toPath(name))];
-  const open = (name: string) => openWasmDatabase(sqlite3, new files.OpfsSAHPoolDb(toPath(name)), reserve.isDiskFull);
+  const open = (name: string) => openWasmDatabase(sqlite3, new files.OpfsSAHPoolDb(toPath(name)));
   const session = createDatabaseSession(open, {
     ...reserve,
     copyFile,

@@ -15,11 +15,7 @@ const MAX_STATEMENTS = 500;
 const PRAGMAS = ["PRAGMA locking_mode = exclusive", "PRAGMA temp_store = MEMORY", ...OPENING_PRAGMAS];
 
 /** Gives SQLite's wasm build the behaviour and the error texts of the device's binding. */
-export function openWasmDatabase(
-  { capi, SQLite3Error }: Sqlite3Static,
-  database: Database,
-  isDiskFull = () => false,
-): SqliteDatabase {
+export function openWasmDatabase({ capi, SQLite3Error }: Sqlite3Static, database: Database): SqliteDatabase {
   const handle = database.pointer!;
   const statements = new Map<string, PreparedStatement>();
 
@@ -74,12 +70,7 @@ export function openWasmDatabase(
       if (!(error instanceof SQLite3Error)) throw error;
       const message = capi.sqlite3_errmsg(handle);
       const code = capi.sqlite3_js_rc_str(capi.sqlite3_extended_errcode(handle));
-      // The files in the browser know only one kind of failure.
-      const isFull = code?.startsWith("SQLITE_IOERR") && isDiskFull();
-      throw createCodedError({
-        name: "SqliteError",
-        ...(isFull ? { message: "database or disk is full", code: "SQLITE_FULL" } : { message, code }),
-      });
+      throw createCodedError({ name: "SqliteError", message, code });
     }
   }
 

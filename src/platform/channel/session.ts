@@ -1,5 +1,5 @@
 import type { SqlValue } from "../sqlite";
-import { decodeRequest, encodeError, encodeResults } from "./codec";
+import { createCodedError, decodeRequest, encodeError, encodeResults } from "./codec";
 import { EMPTY_RESULT, runBatch, type SqliteDatabase, type StatementResult } from "./statements";
 
 export interface DatabaseSession {
@@ -20,6 +20,8 @@ export interface FileActions {
   replaceFile?(name: string): FilePlace;
   makeReserve(): void;
   giveUpReserve(): void;
+  /** Whether a failure came of it that doesn't say so itself. */
+  isDiskFull(error: unknown): boolean;
 }
 
 /**
@@ -66,13 +68,18 @@ export function createDatabaseSession(
     return commands.map(({ sql, params = [] }) => database.run(sql, params));
   }
 
+  function nameFullDisk(error: unknown): unknown {
+    if (!files.isDiskFull(error)) return error;
+    return createCodedError({ name: "SqliteError", message: "database or disk is full", code: "SQLITE_FULL" });
+  }
+
   return {
     answer(request) {
       try {
         const results = carryOut(request);
         return encodeResults(results, current?.database.isInTransaction() ?? false);
       } catch (error) {
-        return encodeError(error, current?.database.isInTransaction() ?? false);
+        return encodeError(nameFullDisk(error), current?.database.isInTransaction() ?? false);
       }
     },
     close,
