@@ -1,11 +1,12 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { chromium } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { startS3Bucket } from "../peers/s3-bucket";
+import { RESERVE_BYTES } from "../src/platform/channel/reserve";
 import { DB_NAME } from "../src/storage/schema-layout";
 import { DatabaseHarness } from "./database/harness";
 import { findAccessibilityFaults } from "./harness/axe";
@@ -133,6 +134,8 @@ test.for(["device", "browser"] as const)(
       return steps.map(attempt);
     }, build);
     expect(outcomes).toEqual(["SQLITE_FULL", "done", "done", "done", "ENOSPC", "done"]);
+    // What is left of the reserve stays, also where it can't be completed.
+    if (build === "device") expect(statSync(join(disk.folder, "orvane.reserve")).size).toBe(RESERVE_BYTES / 2);
   },
 );
 

@@ -1,25 +1,29 @@
-import { rmSync, statSync, writeFileSync } from "node:fs";
+import { appendFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { constants } from "node:os";
 import { join } from "node:path";
-import { makeFiller, RESERVE_BYTES, TRIAL_BYTES } from "../../src/platform/channel/reserve";
+import { makeFiller, RESERVE_BYTES, sizeWithoutPart, TRIAL_BYTES } from "../../src/platform/channel/reserve";
 
 const toPath = (folder: string) => join(folder, "orvane.reserve");
 const OWNER_ONLY = { mode: 0o600 };
 
 export function makeReserve(folder: string): void {
-  if (statSync(toPath(folder), { throwIfNoEntry: false })?.size === RESERVE_BYTES) return;
+  const size = measureReserve(folder);
+  if (size >= RESERVE_BYTES) return;
   try {
-    writeFileSync(toPath(folder), makeFiller(RESERVE_BYTES), OWNER_ONLY);
+    appendFileSync(toPath(folder), makeFiller(RESERVE_BYTES - size), OWNER_ONLY);
   } catch (error) {
-    giveUpReserve(folder);
+    if (measureReserve(folder) > size) truncateSync(toPath(folder), size);
     throw error;
   }
 }
 
-/** Emptied and not deleted: some file systems free the room of a deleted file only later. */
+/** Cut and not deleted: some file systems free the room of a deleted file only later. */
 export function giveUpReserve(folder: string): void {
-  writeFileSync(toPath(folder), "", OWNER_ONLY);
+  const size = measureReserve(folder);
+  if (size > 0) truncateSync(toPath(folder), sizeWithoutPart(size));
 }
+
+const measureReserve = (folder: string) => statSync(toPath(folder), { throwIfNoEntry: false })?.size ?? 0;
 
 /** Whether this failure came of it. SQLite knows no quotas, and Node has no name for one that is used up. */
 export function isDiskFull(folder: string, error: unknown): boolean {

@@ -43,6 +43,6 @@ export interface SqliteEngine {
   replaceFile(name: string): Promise<string>;
   /** Some megabytes beside the databases that nothing else can take. One that is there already stays. */
   makeReserve(): void;
-  /** The room is free as soon as this returns. */
+  /** One part of it at each call, whose room is free as soon as this returns. */
   giveUpReserve(): void;
 }

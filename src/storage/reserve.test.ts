@@ -32,6 +32,17 @@ test("what has no room gets the reserve's, which is made again before the next s
   expect(steps).toEqual(["sale", "give up", "sale", "make"]);
 });
 
+test("where other programs take the room of one part, the next one is given up", () => {
+  const { sqlite } = getPlatform();
+  let parts = 0;
+  vi.spyOn(sqlite, "giveUpReserve").mockImplementation(() => {
+    hasRoom = ++parts === 2;
+  });
+  storeSurely(() => write("sale"));
+  hasRoom = false;
+  expect(() => storeSurely(() => write("sale"))).toThrow("full");
+});
+
 test("within a transaction, all of it is repeated", () => {
   storeSurely(() =>
     runInTransaction(() => {

@@ -1,3 +1,4 @@
+import { RESERVE_PARTS } from "../platform/channel/reserve";
 import { getPlatform } from "../platform/platform";
 import { findDatabaseTrouble } from "./database-trouble";
 import { isInTransaction } from "./transaction";
@@ -39,25 +40,30 @@ export function requireReserve(): void {
 /** Sent, and not answered yet. */
 const underWay = new Set<() => void>();
 
-/** Stores what has happened already, at the cost of the reserve if need be. `store` may run twice. */
+/** Stores what has happened already, at the cost of the reserve if need be. `store` may run several times. */
 export function storeSurely<Result>(store: () => Result): Result {
-  try {
-    return store();
-  } catch (error) {
-    // Within a transaction, all of it has to be repeated.
-    if (findDatabaseTrouble(error) !== "full" || isInTransaction()) throw error;
-    // In one go with the repetition: nothing else of the till can take the room.
-    isThere = false;
+  for (let partsGivenUp = 0; ; partsGivenUp++) {
     try {
-      getPlatform().sqlite.giveUpReserve();
-    } catch {
-      // Without a reserve, the repetition tells that the disk is full.
+      if (partsGivenUp > 0) storeUnderWay();
+      return store();
+    } catch (error) {
+      // Within a transaction, all of it has to be repeated.
+      if (partsGivenUp === RESERVE_PARTS || findDatabaseTrouble(error) !== "full" || isInTransaction()) throw error;
+      // In one go with the repetition: nothing else of the till can take the room.
+      isThere = false;
+      try {
+        getPlatform().sqlite.giveUpReserve();
+      } catch {
+        // Without a reserve, the repetition tells that the disk is full.
+      }
     }
-    for (const storeAgain of underWay) {
-      storeAgain();
-      underWay.delete(storeAgain);
-    }
-    return store();
+  }
+}
+
+function storeUnderWay(): void {
+  for (const storeAgain of underWay) {
+    storeAgain();
+    underWay.delete(storeAgain);
   }
 }
 

@@ -1,5 +1,5 @@
 import { createCodedError } from "../channel/codec";
-import { makeFiller, RESERVE_BYTES, TRIAL_BYTES } from "../channel/reserve";
+import { makeFiller, RESERVE_BYTES, sizeWithoutPart, TRIAL_BYTES } from "../channel/reserve";
 
 /** Only workers have it, and TypeScript's types of a page don't know it. */
 interface AccessHandle {
@@ -25,17 +25,14 @@ export async function openReserveFile() {
     }
   }
 
-  const giveUpReserve = () => file.truncate(0);
-
   return {
     makeReserve() {
-      if (file.getSize() === RESERVE_BYTES) return;
-      giveUpReserve();
-      if (append(makeFiller(RESERVE_BYTES))) return;
-      giveUpReserve();
+      const size = file.getSize();
+      if (size >= RESERVE_BYTES || append(makeFiller(RESERVE_BYTES - size))) return;
+      file.truncate(size);
       throw createCodedError({ name: "Error", code: "ENOSPC", message: "No room for the reserve" });
     },
-    giveUpReserve,
+    giveUpReserve: () => file.truncate(sizeWithoutPart(file.getSize())),
     /** The browser's files know only one kind of failure, and its own figure tells of free room where there is none. */
     isDiskFull(error: unknown): boolean {
       if (!String((error as { code?: unknown }).code).startsWith("SQLITE_IOERR")) return false;
