@@ -157,25 +157,33 @@ test("on a disk with ever less room, the TSE has signed exactly what the receipt
     await cashier.press("panel-receipt-detail-close");
     return true;
   };
-  const sellOnFullDisk = async (freeBlocks: number) => {
+  const openReceipt = async () => {
     await cashier.scan(GOODS.barcode);
     await cashier.page.getByText("Warten auf TSE…").waitFor({ state: "hidden" });
+  };
+  const finishOnFullDisk = async (freeBlocks: number) => {
     disk.fillUpTo(freeBlocks);
     const isSold = await finishSale();
     disk.clear();
     return isSold;
   };
 
+  const readParkedId = () =>
+    new Database(join(disk.folder, DB_NAME)).prepare("SELECT id FROM receipts WHERE status = 'parked'").pluck().get();
+
   let refusals = 0;
   for (let freeBlocks = 10; freeBlocks >= 0; freeBlocks--) {
-    await cashier.scan(GOODS.barcode);
-    expect(await finishSale()).toBe(true);
-    expect(await sellOnFullDisk(freeBlocks)).toBe(true);
+    // A receipt's start brings the reserve back, so the one that finds none has to be started before.
+    await openReceipt();
+    await cashier.press("receipt-action-park");
+    await openReceipt();
+    expect(await finishOnFullDisk(freeBlocks)).toBe(true);
     const signatures = unit.log.length;
-    if (await sellOnFullDisk(freeBlocks)) continue;
+    await cashier.openParked(String(readParkedId()));
+    if (await finishOnFullDisk(freeBlocks)) continue;
     refusals++;
-    // Only its start: it is open still, and may change.
-    expect(unit.log.length).toBe(signatures + 1);
+    // It is open still, and may change.
+    expect(unit.log.length).toBe(signatures);
     await cashier.scan(GOODS.barcode);
     expect(await finishSale()).toBe(true);
   }

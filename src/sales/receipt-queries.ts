@@ -185,14 +185,19 @@ export function getReceiptTseContext(
   return { receipt, transactionNumber, tseStart };
 }
 
-export function saveReceiptTseStart(id: string, start: object): Receipt | null {
+/** Of a TSE's answer to a start. Without one, the answer is worth nothing. */
+export function readTransactionNumber(start: object): string {
   const answer = start as { transactionNumber?: unknown; transaction_number?: unknown } | null;
   const transactionNumber = trimmedText(answer?.transactionNumber ?? answer?.transaction_number);
   if (!transactionNumber) {
     throw new Error(t("errors.tseMissingTransactionNumber", "TSE start response is missing transactionNumber."));
   }
+  return transactionNumber;
+}
+
+export function saveReceiptTseStart(id: string, start: object): Receipt | null {
   return setReceiptColumns(id, {
-    tse_transaction_number: transactionNumber,
+    tse_transaction_number: readTransactionNumber(start),
     tse_start_json: JSON.stringify(start),
   });
 }

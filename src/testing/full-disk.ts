@@ -1,6 +1,7 @@
 import { vi } from "vitest";
 import { getPlatform } from "../platform/platform";
-import { storeSurely } from "../storage/reserve";
+import { getDatabase } from "../storage/database";
+import { requireReserve, storeSurely } from "../storage/reserve";
 
 /** The reserve is given up, and there is no room for another one until the answer is called or all mocks are restored. */
 export function spendReserve(): () => void {
@@ -14,4 +15,25 @@ export function spendReserve(): () => void {
     // It fails the second time, too.
   }
   return () => making.mockRestore();
+}
+
+/** The database takes no changes until the answer is called. */
+export function refuseWrites(code: string): () => void {
+  const database = getDatabase();
+  const { execute } = database;
+  const writing = vi.spyOn(database, "execute").mockImplementation((sql, params) => {
+    if (/^\s*(UPDATE|INSERT)/.test(sql)) throw Object.assign(new Error("not written"), { code });
+    return execute.call(database, sql, params);
+  });
+  return () => writing.mockRestore();
+}
+
+/** There is no room but the reserve's. */
+export function fillDisk(): void {
+  requireReserve();
+  const makeRoom = refuseWrites("SQLITE_FULL");
+  const givingUp = vi.spyOn(getPlatform().sqlite, "giveUpReserve").mockImplementation(() => {
+    makeRoom();
+    givingUp.mockRestore();
+  });
 }

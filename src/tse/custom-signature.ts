@@ -1,7 +1,7 @@
 import { toText } from "../base/values";
 import { t } from "../i18n";
 import { completeCashReceipt, createOpenReceipt, returnReceiptId, takeNextReceiptId } from "../sales/receipt-lifecycle";
-import { saveReceiptTseFinish, saveReceiptTseStart } from "../sales/receipt-queries";
+import { readTransactionNumber, saveReceiptTseFinish, saveReceiptTseStart } from "../sales/receipt-queries";
 import { getSalesServices } from "../sales/services";
 import type { Receipt, ReceiptLine } from "../sales/types";
 import { runInTransaction } from "../storage/database";
@@ -63,10 +63,7 @@ async function signAndStore(id: string, processData: string, articleName?: strin
   const processType = SONSTIGER_VORGANG_PROCESS_TYPE;
   const tse = getActiveTse();
   const start = await forThisDatabase(tse.start(id, { processType }));
-  const transactionNumber = toText(start.transactionNumber ?? start.transaction_number).trim();
-  if (!transactionNumber) {
-    throw new Error(t("errors.tseMissingTransactionNumber", "TSE start response is missing transactionNumber."));
-  }
+  const transactionNumber = readTransactionNumber(start);
   const context = buildReceiptTseContext(processData);
   const finish = await forThisDatabase(tse.finish(transactionNumber, { processType, processData }));
   const { signatureValue } = finish;

@@ -10,7 +10,7 @@ import type { Receipt } from "../sales/types";
 import { getDatabase } from "../storage/database";
 import { resetLocalDatabase } from "../storage/database-reset";
 import { getAllSettingsSnapshot, setSetting, writeSettings } from "../storage/settings-store";
-import { spendReserve } from "../testing/full-disk";
+import { fillDisk, refuseWrites, spendReserve } from "../testing/full-disk";
 import { holdPauses } from "../testing/held-pauses";
 import {
   type BoundTse,
@@ -148,23 +148,64 @@ describe.each([
   test("a sale that a read-only database can't store isn't signed", async () => {
     const receipt = await openSignableReceipt();
     registerSalesServices({ finishTseTransaction: finishReceiptTseTransaction });
-    const database = getDatabase();
-    const { execute } = database;
-    const readOnly = Object.assign(new Error("attempt to write a readonly database"), { code: "SQLITE_READONLY" });
-    const writing = vi.spyOn(database, "execute").mockImplementation((sql, params) => {
-      if (/^\s*(UPDATE|INSERT)/.test(sql)) throw readOnly;
-      return execute.call(database, sql, params);
-    });
+    const allowWrites = refuseWrites("SQLITE_READONLY");
     expect(await payCashOnScreen(receipt)).toHaveLength(1);
-    writing.mockRestore();
+    allowWrites();
     expect(countFinishes(tse.signing)).toBe(0);
     expect(getReceipt(receipt.id)?.status).toBe("open");
+  });
+
+  test("on a full disk, what the TSE starts and signs is noted all the same", async () => {
+    const receipt = openReceiptWith({});
+    fillDisk();
+    await tseEngine.refresh();
+    await tseEngine.refresh();
+    expect(tse.signing.log).toHaveLength(1);
+    expect(getReceipt(receipt.id)?.tseTransactionNumber).toBe("1");
+
+    fillDisk();
+    tse.setMishap("drop-after-signing");
+    await expect(finishReceiptTseTransaction(receipt)).rejects.toThrow();
+    expect(getReceipt(receipt.id)?.tseContext?.processData).toContain("^10.00:Bar");
+  });
+
+  test("a start that the database doesn't take is stored later, not repeated, also for a cancelled receipt", async () => {
+    const receipts = [openReceiptWith({}), openReceiptWith({})];
+    getDatabase().execute(`CREATE TEMP TRIGGER broken BEFORE UPDATE OF tse_transaction_number ON receipts
+      BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`);
+    await tseEngine.refresh();
+    await tseEngine.refresh();
+    expect(tse.signing.log).toHaveLength(1);
+    await expect(finalizeOpenTseTransactionWithZero({ transactionNumber: 1 })).rejects.toThrow("I/O");
+    const cancelled = receipts[0]!;
+    cancelReceipt({ ...cancelled, completedAt: undefined });
+    await expect(finishReceiptTseTransaction(cancelled)).rejects.toThrow("I/O");
+
+    getDatabase().execute("DROP TRIGGER broken");
+    await tseEngine.refresh();
+    expect(verifyQrText(qrTextOf(cancelled.id))).toBe(true);
+    expect(tse.signing.log.map(({ transactionNumber }) => transactionNumber).sort()).toEqual([1, 1, 2]);
+  });
+
+  test("a start that was never stored is forgotten with its database", async () => {
+    const { id } = openReceiptWith({});
+    const settings = getAllSettingsSnapshot();
+    const allowWrites = refuseWrites("SQLITE_IOERR_WRITE");
+    await expect(startReceiptTseTransaction(id)).rejects.toThrow("not written");
+    allowWrites();
+    await resetLocalDatabase();
+    writeSettings(Object.entries(settings));
+    setSetting("receiptnextnumber", "0");
+    expect(openReceiptWith({}).id).toBe(id);
+    expect((await startReceiptTseTransaction(id))?.tseTransactionNumber).toBe("2");
   });
 
   test("without a reserve on the disk, sales are refused unsigned; cancellations are stored, and signed later", async () => {
     const [sold, cancelled] = [await openSignableReceipt(), await openSignableReceipt()];
     registerSalesServices({ finishTseTransaction: finishReceiptTseTransaction });
     const makeRoom = spendReserve();
+    await expect(startReceiptTseTransaction(openReceiptWith({}))).rejects.toThrow("no space");
+    expect(tse.signing.log).toHaveLength(2);
     expect(await payCashOnScreen(sold)).toEqual([expect.stringContaining("Speicherplatz ist voll")]);
     expect(getReceipt(sold.id)?.status).toBe("open");
     cancelReceipt({ ...cancelled, completedAt: undefined });

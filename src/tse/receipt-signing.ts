@@ -9,6 +9,7 @@ import {
   getReceipt,
   getReceiptTseContext,
   listSignedMissingTseKey,
+  readTransactionNumber,
   saveReceiptTseContext,
   saveReceiptTseFinish,
   saveReceiptTseStart,
@@ -22,13 +23,12 @@ import { getSalesServices } from "../sales/services";
 import type { PaymentMethod, Receipt, ReceiptTseContext } from "../sales/types";
 import { runInTransaction } from "../storage/database";
 import { onDatabaseReplaced } from "../storage/database-replaced";
-import { findDatabaseTrouble } from "../storage/database-trouble";
 import { requireReserve, sendBefore, storeSurely } from "../storage/reserve";
 import { getTseSettings, isTseConfigured } from "../storage/settings/tse";
 import { getActiveTse } from "./active-tse";
 import { buildReceiptProcessData } from "./process-data";
 import { notifyReceiptTseDataChange } from "./receipt-data-change";
-import { forgetRefusal } from "./refusals";
+import { forgetRefusal, isReceiptRefusal } from "./refusals";
 import { getAggregateStatus } from "./status";
 import {
   isPresentTse,
@@ -37,7 +37,7 @@ import {
   noteSerialOfStart,
   waitForPresentSerial,
 } from "./tse-serial";
-import { keepSignature, storeKeptSignature } from "./unstored-signatures";
+import { keepAnswer, storeKeptAnswer } from "./unstored-answers";
 
 export { notifyReceiptTseDataChange, onReceiptTseDataChange } from "./receipt-data-change";
 
@@ -62,7 +62,7 @@ const stepsUnderWay = new Set<Promise<unknown>>();
 /** Starts and finishes of one receipt take turns, so that each finds on the receipt what the one before has stored. */
 function inTurn<Result>(id: string, step: () => Promise<Result>): Promise<Result> {
   const turn = runExclusively(`receipt ${id}`, async () => {
-    storeKeptSignature(id);
+    storeKeptAnswer(id);
     return step();
   });
   stepsUnderWay.add(turn);
@@ -122,14 +122,25 @@ async function startTransaction(id: string, isRepeated: boolean): Promise<Receip
     return stored.receipt;
   }
   if (!isTseConfigured()) throw new Error(t("errors.tseNotPaired", "No TSE connected"));
+  // Without room for its number, a transaction would stay open on the TSE, which holds only so many.
+  requireReserve();
   const tse = getActiveTse();
   const lost = stored && isRepeated ? await forThisDatabase(tse.findLostStart(stored.receipt)) : null;
   const start = lost ?? (await forThisDatabase(tse.start(id)));
-  const receipt = saveReceiptTseStart(id, { ...start, clientId: tse.clientId });
+  readTransactionNumber(start);
   if (tse.isStillActive()) noteSerialOfStart(toText(start.serialNumber));
-  forgetRefusal(id);
-  notifyReceiptTseDataChange({ startedIds: [id] });
-  return receipt;
+  const store = () => {
+    const receipt = saveReceiptTseStart(id, { ...start, clientId: tse.clientId });
+    forgetRefusal(id);
+    notifyReceiptTseDataChange({ startedIds: [id] });
+    return receipt;
+  };
+  try {
+    return storeSurely(store);
+  } catch (error) {
+    if (!isReceiptRefusal(error)) keepAnswer(id, store, error);
+    throw error;
+  }
 }
 
 /** Signs a receipt that is being paid or cancelled. False: there was nothing to sign with. */
@@ -209,13 +220,9 @@ async function signInTransaction(
   const processData = readReceipt(() => buildReceiptProcessData(receipt, paymentClass));
   const context = buildReceiptTseContext(processData);
   requireReserve();
-  try {
-    // If the till ends before it hears of the signature, this tells later what was signed.
-    saveReceiptTseContext(id, context);
-  } catch (error) {
-    // A database that takes nothing wouldn't take the signature either. For a full disk there is the reserve.
-    if (findDatabaseTrouble(error) !== "full") throw error;
-  }
+  // If the till ends before it hears of the signature, this tells later what was signed. A database that doesn't take
+  // it wouldn't take the signature either.
+  storeSurely(() => saveReceiptTseContext(id, context));
   const request = getActiveTse().finish(toText(transactionNumber), { processData });
   console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
   console.log("[TSE] Finish processData:", processData);
@@ -228,7 +235,7 @@ async function signInTransaction(
     else save();
     notifyReceiptTseDataChange({ finishedIds: [id] });
   };
-  const keep = (error: unknown) => keepSignature(id, storeLate, error);
+  const keep = (error: unknown) => keepAnswer(id, storeLate, error);
   if (!isLate()) {
     const send = () => keepWindowDuring(sendReceiptTseFinish(id, finish, context));
     sendBefore(send, save).catch(keep);

@@ -20,6 +20,7 @@ import {
 import { isReceiptRefusal, listRestingReceipts, noteRefusal } from "./refusals";
 import { getAggregateStatus } from "./status";
 import type { OpenTseTransaction, TseFinishResult } from "./types";
+import { storeKeptAnswers } from "./unstored-answers";
 
 const RECEIPTS_PER_RUN = 100;
 
@@ -85,6 +86,7 @@ export async function finalizeOpenTseTransactionWithZero(transaction: OpenTseTra
   if (!transactionNumber) throw new Error(t("receipt.tseFinishFailed", "TSE finish failed"));
   if (!isTseConfigured()) throw new Error(t("errors.tseNotPaired", "No TSE connected"));
   await waitForRunningStarts();
+  storeKeptAnswers();
   if (isTseTransactionAwaitingFinish(transactionNumber)) {
     throw new Error(t("tse.finalizeReceiptNotSigned", "A receipt of this till still needs this transaction."));
   }
