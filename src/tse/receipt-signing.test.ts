@@ -275,6 +275,21 @@ describe.each([
     expect(countFinishes(tse.signing)).toBe(4);
   });
 
+  test("such a receipt is signed anew also when the till ended once more before it could start", async () => {
+    const receipt = await openSignableReceipt();
+    tse.setMishap("drop-after-signing");
+    await expect(finishReceiptTseTransaction(receipt)).rejects.toThrow();
+    tse.setMishap("none");
+    const lines = receipt.lines.map((line) => ({ ...line, price: 99 }));
+    const changed = updateOpenReceiptContent({ ...receipt, total: 99, lines });
+    getDatabase().execute(`CREATE TEMP TRIGGER ended BEFORE UPDATE OF tse_transaction_number ON receipts
+      BEGIN SELECT RAISE(ABORT, 'ended'); END`);
+    await expect(finishReceiptTseTransaction(changed)).rejects.toThrow("ended");
+    getDatabase().execute("DROP TRIGGER ended");
+    await sell(changed);
+    expect(qrTextOf(receipt.id)).toContain("^99.00:Bar");
+  });
+
   test("a receipt left open between signature and payment is signed again only if it has changed", async () => {
     const receipt = await openSignableReceipt();
     await finishReceiptTseTransaction(receipt);

@@ -221,8 +221,8 @@ async function signInTransaction(
   const context = buildReceiptTseContext(processData);
   requireReserve();
   // If the till ends before it hears of the signature, this tells later what was signed. A database that doesn't take
-  // it wouldn't take the signature either.
-  storeSurely(() => saveReceiptTseContext(id, context));
+  // it wouldn't take the signature either. An earlier note stays: the TSE may have signed that and refuse this.
+  storeSurely(() => saveReceiptTseContext(id, receipt.tseContext ?? context));
   const request = getActiveTse().finish(toText(transactionNumber), { processData });
   console.log("[TSE] Using stored start data for finish:", { receiptId: id, transactionNumber, tseStart });
   console.log("[TSE] Finish processData:", processData);
