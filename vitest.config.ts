@@ -1,36 +1,27 @@
-import { defineConfig, type TestProjectInlineConfiguration } from "vitest/config";
-
-/** A shop's waits, a hundred times shorter: beside hundreds of other tests, they would be over before their time. */
-const IN_HASTE = "src/payments/{silence,solo-checkout}.test.ts";
-
-const unitProject = (test: TestProjectInlineConfiguration["test"]): TestProjectInlineConfiguration => ({
-  // The component kit's files for the web are ES modules that Node alone can't load.
-  resolve: {
-    extensions: [".web.js", ".ts", ".tsx", ".mjs", ".js", ".json"],
-    alias: ["react-native-paper", "react-native-safe-area-context"].map((name) => ({
-      find: new RegExp(`^${name}$`),
-      replacement: `${import.meta.dirname}/node_modules/${name}/lib/module/index.js`,
-    })),
-  },
-  test: {
-    server: { deps: { inline: [/react-native/, /@callstack/] } },
-    setupFiles: ["src/testing/setup.ts"],
-    // A busy machine alone must not fail a test: hashing PINs takes a second on an idle one.
-    testTimeout: 30_000,
-    ...test,
-  },
-});
+import { defineConfig } from "vitest/config";
 
 export default defineConfig({
   test: {
     projects: [
-      unitProject({
-        name: "unit",
-        sequence: { groupOrder: 1 },
-        include: ["{src,host,peers,scripts}/**/*.test.{ts,tsx}"],
-        exclude: [IN_HASTE],
-      }),
-      unitProject({ name: "haste", sequence: { groupOrder: 3 }, include: [IN_HASTE] }),
+      {
+        // The component kit's files for the web are ES modules that Node alone can't load.
+        resolve: {
+          extensions: [".web.js", ".ts", ".tsx", ".mjs", ".js", ".json"],
+          alias: ["react-native-paper", "react-native-safe-area-context"].map((name) => ({
+            find: new RegExp(`^${name}$`),
+            replacement: `${import.meta.dirname}/node_modules/${name}/lib/module/index.js`,
+          })),
+        },
+        test: {
+          name: "unit",
+          sequence: { groupOrder: 1 },
+          server: { deps: { inline: [/react-native/, /@callstack/] } },
+          include: ["{src,host,peers,scripts}/**/*.test.{ts,tsx}"],
+          setupFiles: ["src/testing/setup.ts"],
+          // A busy machine alone must not fail a test: hashing PINs takes a second on an idle one.
+          testTimeout: 30_000,
+        },
+      },
       {
         test: {
           name: "e2e",

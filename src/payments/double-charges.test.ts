@@ -8,8 +8,9 @@ import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, payCash, resetTill, writeColumns } from "../sales/testing";
 import type { Receipt, ReceiptStatus } from "../sales/types";
 import { saveSumUpSettings, setSumUpCardVariant, setSumUpReaderId } from "../storage/settings/sumup";
+import { inTime, pass, stopTime } from "../testing/shop-clock";
 import { lookAgain } from "./late-charges";
-import { takeMessage } from "./left-payments";
+import { onLeftPaymentSettled, takeMessage } from "./left-payments";
 import { pause } from "./pause";
 import { prepareReceiptForSmoothUpdate, recheckPendingReceipt } from "./pending-payment";
 import { rememberOwnReaders } from "./reader-ownership";
@@ -26,7 +27,6 @@ import {
 type Word = "SUCCESSFUL" | "FAILED" | "PENDING" | "SUCCESSFUL by own id" | "SUCCESSFUL by record" | undefined;
 
 const usual = getPlatform();
-const usualTiming = { ...cardTiming };
 let words: Record<string, Word>;
 let sent: number;
 let stops: number;
@@ -67,7 +67,7 @@ beforeEach(() => {
   setSumUpCardVariant("solo");
   setSumUpReaderId("r");
   rememberOwnReaders(["r"]);
-  Object.assign(cardTiming, { pollMs: 2, fastPollMs: 1, recheckMs: 10, retryMs: 1 });
+  stopTime();
   const request = async (asked: HttpsRequest) => {
     const [status, json] = answer(asked);
     return { status, headers: {}, body: new Uint8Array(), text: () => (json ? JSON.stringify(json) : "") };
@@ -76,7 +76,6 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await stopSumUpService();
-  Object.assign(cardTiming, usualTiming);
   installPlatform(usual);
   vi.restoreAllMocks();
 });
@@ -110,12 +109,13 @@ const pressAfterMessage = (receipt: Receipt) => {
   takeMessage("client 1", true);
   return press(receipt);
 };
-const waitAfterMessage = async ({ id }: Receipt) => {
+const waitAfterMessage = async () => {
   takeMessage("client 1", true);
-  await pause(20);
-  words[1] = "SUCCESSFUL";
+  const settled = new Promise((resolve) => onLeftPaymentSettled(resolve));
   startSumUpService();
-  await vi.waitFor(() => expect(getReceipt(id)?.status).toBe("paid"));
+  await pause(2 * cardTiming.silenceMs);
+  words[1] = "SUCCESSFUL";
+  await settled;
 };
 const pressOnLite = (receipt: Receipt) => {
   const checkout = async () => {
@@ -319,7 +319,7 @@ test.each<{
   writeColumns(id, { status });
   const signing: unknown[] = [];
   registerSalesServices({ finishTseTransaction: async () => void signing.push(getReceipt(id)?.status) });
-  await act(getReceipt(id)!).catch(() => {});
+  await inTime(act(getReceipt(id)!)).catch(() => {});
   const attempts = listSumUpTransactionsForReceipt(id).reverse();
   expect([getReceipt(id)?.status, ...attempts.map(({ stage }) => stage), sent]).toEqual([...after, expected]);
   // Otherwise it could be changed, or paid once more, while the TSE signs it.
@@ -327,11 +327,11 @@ test.each<{
 });
 
 test("a reader that was offline when silence ended its payment is told to stop, since it may go on asking", async () => {
-  Object.assign(cardTiming, { silenceMs: 4, doubtMs: 0, recheckMs: 10_000 });
   isOnline = false;
   const { id } = openReceiptWith({});
   attempt(id, "1", "open");
   writeColumns(id, { status: "pending" });
-  await expect(recheckPendingReceipt(id)).rejects.toMatchObject({ key: "checkout.lookIntoSumUp" });
+  await pass(cardTiming.doubtMs);
+  await expect(inTime(recheckPendingReceipt(id))).rejects.toMatchObject({ key: "checkout.lookIntoSumUp" });
   expect([getReceipt(id)?.status, stops]).toEqual(["open", 1]);
 });

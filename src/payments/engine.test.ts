@@ -5,6 +5,7 @@ import { resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
 import { getSumUpReaderId, getSumUpSettings, saveSumUpSettings, setSumUpReaderId } from "../storage/settings/sumup";
 import { type CardShop, openCardShop } from "../testing/card-shop";
+import { pass } from "../testing/shop-clock";
 import { registerCheckoutPollWake } from "./checkout-wake";
 import { sumUpEngine } from "./engine";
 import { iotMqttEngine } from "./webhook-engine";
@@ -48,13 +49,11 @@ test("a reader that waits for its confirmation is told in the till's language", 
 });
 
 test("questions during a refresh lead to one more", async () => {
-  shop.cards.setFaults({ delayMs: 20 });
   shop.cards.requests.length = 0;
   const running = sumUpEngine.refresh();
   await Promise.all([1, 2, 3].map(() => sumUpEngine.refresh()));
   await running;
-  await vi.waitFor(() => expect(shop.cards.requests).toHaveLength(4));
-  await new Promise((resolve) => setTimeout(resolve, 60));
+  await pass(1_000);
   expect(shop.cards.requests).toHaveLength(4);
 });
 

@@ -12,7 +12,7 @@ import { getSumUpTransaction, updateSumUpTransaction } from "./transaction-store
 interface World {
   reader: "WAITING_FOR_CARD" | "IDLE" | "offline" | "telling nothing" | "removed" | "unreachable";
   /** The service's second record of the checkout; empty: it keeps none. */
-  record: "" | "pending";
+  record: "" | "pending" | "unreadable";
   transaction: "" | "PENDING";
   /** The look-up by the till's own id fails. */
   isFailing: boolean;
@@ -33,6 +33,7 @@ function answer(path: string): [status: number, json?: unknown] {
     return isFailing ? [500] : [404];
   }
   if (path.includes("/transactions")) return transaction ? [200, { status: transaction }] : [404];
+  if (record === "unreadable" && path.includes("/checkout/")) return [500];
   if (path.includes("/checkout/")) return record ? [200, { status: record }] : [404];
   if (reader === "removed") return [404];
   if (reader === "unreachable") return [500];
@@ -98,6 +99,7 @@ test.each<[sequence: string, freeAfter: number, events: Record<number, Partial<W
     620,
     { ...ASKED, 2: { record: "pending", reader: "WAITING_FOR_CARD" } },
   ],
+  ["that record can't be read", Number.POSITIVE_INFINITY, { ...ASKED, 10: { reader: "IDLE", record: "unreadable" } }],
   [
     "a card was presented, and the service loses sight of it",
     630,

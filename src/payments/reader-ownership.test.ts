@@ -33,10 +33,8 @@ test("a till whose serial number is set or corrected keeps its card reader, and 
     await expect(listReaders()).resolves.toMatchObject([{ id: shop.readerId }]);
   }
   // It bears the new id from now on, also for a till that has forgotten what it paired.
-  await vi.waitFor(async () => {
-    forget(SUMUP_KEYS.pairedReaders);
-    await expect(listReaders()).resolves.toHaveLength(1);
-  });
+  forget(SUMUP_KEYS.pairedReaders);
+  await expect(listReaders()).resolves.toHaveLength(1);
   // Paired from elsewhere, as the demo's is, it has only been seen here.
   setSetting(TSE_KEYS.cashRegisterId, "KASSE-01");
   await expect(listReaders()).resolves.toHaveLength(1);

@@ -5,7 +5,8 @@ import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, resetTill } from "../sales/testing";
 import { DATABASE_HELD, exchangeDatabase } from "../storage/database-replaced";
-import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
+import { type CardShop, openCardShop } from "../testing/card-shop";
+import { inTime, pass, until } from "../testing/shop-clock";
 import type { LeftPaymentSettled } from "./left-payments";
 import { deleteReader } from "./readers";
 import {
@@ -20,7 +21,7 @@ import { cardTiming } from "./timing";
 
 /*
  * The card service gives no record of its own of a checkout, so that only its look-up tells whether the customer has
- * paid, and that knows nothing of finished payments for a while. All waits are a hundred times shorter than in a shop.
+ * paid, and that knows nothing of finished payments for a while.
  */
 
 let shop: CardShop;
@@ -46,13 +47,14 @@ afterEach(async () => {
 });
 
 const statusOf = (id: string) => getReceipt(id)?.status;
+const untilAsked = () => until(() => shop.cards.readers.get(shop.readerId)?.payment?.stage === "waiting");
 /** The till has seen that the reader asks for it. */
 async function tap(): Promise<void> {
-  await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.payment?.stage).toBe("waiting"));
-  await new Promise((resolve) => setTimeout(resolve, 2 * cardTiming.pollMs));
+  await untilAsked();
+  await pass(2 * cardTiming.pollMs);
   expect(shop.cards.present()).toBe(true);
 }
-const untilSettled = (count = 1) => vi.waitFor(() => expect(settled).toHaveLength(count), 5_000);
+const untilSettled = (count = 1) => until(() => settled.length === count);
 
 /** The customer has paid, nobody waits, and the till takes the payment for none. */
 async function payUnheard(hidesEndedForMs: number): Promise<string> {
@@ -63,33 +65,32 @@ async function payUnheard(hidesEndedForMs: number): Promise<string> {
   await tap();
   // At once, before the till sees that the card is being authorised.
   left.abort();
-  await payment.catch(() => {});
-  await vi.waitFor(() => expect(shop.cards.ledger).toHaveLength(1));
+  await inTime(payment).catch(() => {});
+  await until(() => shop.cards.ledger.length === 1);
   return id;
 }
 
 test.each(["once", "never"] as const)(
   "a look-up that is silent for 15 s charges nobody twice; webhooks: %s",
   async (webhooks) => {
-    await open({ habits: { ...HASTY_READER, authorises: [4, 4] } });
-    shop.cards.setMishaps({ hidesEndedForMs: 150, webhooks });
+    await open({ habits: { authorises: [400, 400] } });
+    shop.cards.setMishaps({ hidesEndedForMs: 15_000, webhooks });
     const payment = checkoutReceipt(openReceiptWith({}));
     await tap();
-    await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+    await expect(inTime(payment)).resolves.toMatchObject({ status: "SUCCESSFUL" });
     expect(shop.cards.ledger).toHaveLength(1);
   },
 );
 
 test("after the service's message, silence frees the receipt only after ten minutes, and somebody is told", async () => {
-  await open({ habits: { ...HASTY_READER, authorises: [4, 4] } });
-  cardTiming.doubtMs = 600;
-  shop.cards.setMishaps({ hidesEndedForMs: 60_000 });
+  await open({ habits: { authorises: [400, 400] } });
+  shop.cards.setMishaps({ hidesEndedForMs: Number.POSITIVE_INFINITY });
   const { id } = openReceiptWith({});
   const startedAt = performance.now();
   const payment = checkoutReceipt(getReceipt(id)!);
   await tap();
-  await expect(payment).rejects.toMatchObject({ key: "checkout.lookIntoSumUp" });
-  expect(performance.now() - startedAt).toBeGreaterThan(600);
+  await expect(inTime(payment)).rejects.toMatchObject({ key: "checkout.lookIntoSumUp" });
+  expect(performance.now() - startedAt).toBeGreaterThan(cardTiming.doubtMs);
   expect(statusOf(id)).toBe("open");
 });
 
@@ -108,9 +109,9 @@ describe("a customer who doesn't pay doesn't block the reader", () => {
     const { id } = openReceiptWith({});
     const left = new AbortController();
     const payment = checkoutReceipt(getReceipt(id)!, { signal: left.signal });
-    await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.payment?.stage).toBe("waiting"));
+    await untilAsked();
     left.abort();
-    await expect(payment).rejects.toThrow();
+    await expect(inTime(payment)).rejects.toThrow();
     return id;
   }
 
@@ -118,16 +119,16 @@ describe("a customer who doesn't pay doesn't block the reader", () => {
     await open({ hasReaderStates: false });
     const id = await leaveUnpaid();
     startSumUpService();
-    await untilSettled();
+    await pass(2 * cardTiming.appearanceMs);
     expect([settled, statusOf(id)]).toEqual([[{ receiptId: id, isPaid: false }], "parked"]);
   });
 
   test("unless that reader was never told to stop: he may still pay", async () => {
-    await open({ hasReaderStates: false });
+    await open({ hasReaderStates: false, habits: { patienceMs: 10 * 60_000 } });
     shop.cards.setFaults({ failStatus: 500, pathEnd: "/terminate" });
     const id = await leaveUnpaid();
     startSumUpService();
-    await new Promise((resolve) => setTimeout(resolve, 2 * cardTiming.appearanceMs));
+    await pass(2 * cardTiming.appearanceMs);
     expect(statusOf(id)).toBe("pending");
     shop.cards.present();
     await untilSettled();
@@ -136,7 +137,6 @@ describe("a customer who doesn't pay doesn't block the reader", () => {
 
   test.each([true, false])("that was removed; checkout ids: %s", async (hasCheckoutIds) => {
     await open({ hasCheckoutIds });
-    cardTiming.doubtMs = 300;
     const id = await leaveUnpaid();
     await deleteReader(shop.readerId);
     startSumUpService();
@@ -148,20 +148,20 @@ describe("a customer who doesn't pay doesn't block the reader", () => {
     await open({ hasReaderStates: false });
     const id = await leaveUnpaid();
     const next = openReceiptWith({});
-    await expect(checkoutReceipt(next)).rejects.toThrow(id);
-    await new Promise((resolve) => setTimeout(resolve, cardTiming.appearanceMs));
+    await expect(inTime(checkoutReceipt(next))).rejects.toThrow(id);
+    await pass(cardTiming.appearanceMs);
     const payment = checkoutReceipt(next);
     await tap();
-    await payment;
+    await inTime(payment);
     expect([statusOf(id), statusOf(next.id)]).toEqual(["pending", "paid"]);
   });
 });
 
 describe("a charge that appears after the till had taken it for none", () => {
-  beforeEach(() => open({ habits: { ...HASTY_READER, authorises: [4, 4] } }));
+  beforeEach(() => open({ habits: { authorises: [400, 400] } }));
 
   test("pays the receipt that waits for its money", async () => {
-    const id = await payUnheard(800);
+    const id = await payUnheard(80_000);
     startSumUpService();
     await untilSettled(2);
     expect(settled.map(({ isPaid }) => isPaid)).toEqual([false, true]);
@@ -170,22 +170,22 @@ describe("a charge that appears after the till had taken it for none", () => {
   });
 
   test("is found before the card is charged again", async () => {
-    const id = await payUnheard(800);
+    const id = await payUnheard(80_000);
     startSumUpService();
     await untilSettled();
     shop.cards.setMishaps({});
-    await expect(checkoutReceipt(unparkReceipt(id))).resolves.toMatchObject({ receiptId: id });
+    await expect(inTime(checkoutReceipt(unparkReceipt(id)))).resolves.toMatchObject({ receiptId: id });
     expect(shop.cards.ledger).toHaveLength(1);
   });
 
   test("waits for a second payment of the receipt, and is given back when that succeeds", async () => {
-    const id = await payUnheard(900);
+    const id = await payUnheard(90_000);
     startSumUpService();
     await untilSettled();
-    shop.cards.setMishaps({ hidesEndedForMs: 900, webhooks: "once" });
+    shop.cards.setMishaps({ hidesEndedForMs: 90_000, webhooks: "once" });
     const second = checkoutReceipt(unparkReceipt(id));
     await tap();
-    const { transactionId } = await second;
+    const { transactionId } = await inTime(second);
     await untilSettled(2);
     expect(getReceipt(id)?.status).toBe("paid");
     expect(getSumUpStatus().surplusCharges).toEqual([expect.objectContaining({ receiptId: id })]);
@@ -194,9 +194,9 @@ describe("a charge that appears after the till had taken it for none", () => {
   });
 
   test("is told until somebody has given it back, when the customer has paid in cash", async () => {
-    const id = await payUnheard(800);
+    const id = await payUnheard(80_000);
     const garbled = { pathEnd: "/transactions", fields: { amount: null as unknown } };
-    shop.cards.setMishaps({ hidesEndedForMs: 800, webhooks: "never", garbled });
+    shop.cards.setMishaps({ hidesEndedForMs: 80_000, webhooks: "never", garbled });
     startSumUpService();
     await untilSettled();
     const { total, lines } = unparkReceipt(id);
@@ -208,7 +208,7 @@ describe("a charge that appears after the till had taken it for none", () => {
     expect(charge).toMatchObject({ receiptId: id, amountMinor: 1000 });
     // With the tip, once the service can tell.
     garbled.fields.amount = 11;
-    await vi.waitFor(() => expect(getSumUpStatus().surplusCharges).toMatchObject([{ amountMinor: 1100 }]), 5_000);
+    await until(() => getSumUpStatus().surplusCharges[0]?.amountMinor === 1100);
     expect(getReceipt(id)).toEqual(paid);
     dismissSurplusCharge(charge!.id);
     expect(getSumUpStatus().surplusCharges).toEqual([]);

@@ -6,8 +6,9 @@ import { getReceipt } from "../sales/receipt-queries";
 import { registerSalesServices } from "../sales/services";
 import { openReceiptWith, resetTill } from "../sales/testing";
 import { getDatabase } from "../storage/database";
-import { type CardShop, HASTY_READER, openCardShop } from "../testing/card-shop";
+import { type CardShop, openCardShop } from "../testing/card-shop";
 import { spendReserve } from "../testing/full-disk";
+import { inTime, pass, until } from "../testing/shop-clock";
 import { beginAttempt } from "./attempt";
 import {
   cancelSoloCheckoutForUpdate,
@@ -18,6 +19,7 @@ import {
   restartSumUpService,
   startSumUpService,
 } from "./service";
+import { cardTiming } from "./timing";
 import {
   getSumUpTransactionForReceipt,
   listSumUpTransactionsForReceipt,
@@ -37,9 +39,9 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-const untilAsked = () =>
-  vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.getState()).toBe("WAITING_FOR_CARD"));
-const tap = () => vi.waitFor(() => expect(shop.cards.present()).toBe(true));
+const untilReaderIs = (state: string) => until(() => shop.cards.readers.get(shop.readerId)?.getState() === state);
+const untilAsked = () => untilReaderIs("WAITING_FOR_CARD");
+const tap = () => until(() => shop.cards.present());
 const statusOf = (id: string) => getReceipt(id)?.status;
 
 /** Nobody waits for the payment any more. */
@@ -48,7 +50,7 @@ async function startAndClose(id: string): Promise<void> {
   const payment = checkoutReceipt(getReceipt(id)!, { signal: closed.signal });
   await untilAsked();
   closed.abort();
-  await expect(payment).rejects.toMatchObject({ code: "CHECKOUT_SUPERSEDED" });
+  await expect(inTime(payment)).rejects.toMatchObject({ code: "CHECKOUT_SUPERSEDED" });
 }
 
 test.each([
@@ -64,7 +66,7 @@ test.each([
     onPollingStart: (id) => expect([statusOf(id), shop.cards.requests.length]).toEqual(["pending", 2]),
   });
   await tap();
-  await expect(payment).resolves.toMatchObject({ receiptId: receipt.id, status: "SUCCESSFUL" });
+  await expect(inTime(payment)).resolves.toMatchObject({ receiptId: receipt.id, status: "SUCCESSFUL" });
   expect(getReceipt(receipt.id)).toMatchObject({ status: "paid", paymentMethod: "card", total: 12.34 });
   expect(shop.cards.ledger).toMatchObject([{ description: receipt.id, amountMinor: 1234 }]);
   expect(getSumUpTransactionForReceipt(receipt.id)).toMatchObject({ cardLast4: "4242", entryMode: "CONTACTLESS" });
@@ -72,11 +74,10 @@ test.each([
 });
 
 test("the first sale after a start doesn't wait for the list of readers", async () => {
-  shop.cards.setFaults({ delayMs: 30 });
   restartSumUpService();
   const payment = checkoutReceipt(openReceiptWith({}));
   await tap();
-  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  await expect(inTime(payment)).resolves.toMatchObject({ status: "SUCCESSFUL" });
 });
 
 test.each<[pathEnd: string, fields: Record<string, unknown>]>([
@@ -90,14 +91,14 @@ test.each<[pathEnd: string, fields: Record<string, unknown>]>([
   const receipt = openReceiptWith({ price: 3.9 });
   const payment = checkoutReceipt(receipt);
   await tap();
-  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  await expect(inTime(payment)).resolves.toMatchObject({ status: "SUCCESSFUL" });
   expect([getReceipt(receipt.id)?.total, shop.cards.ledger.length]).toEqual([3.9, 1]);
 });
 
 test("keys appear in no log line", async () => {
   const payment = checkoutReceipt(openReceiptWith({}));
   await tap();
-  await payment;
+  await inTime(payment);
   const logged = JSON.stringify([vi.mocked(console.log).mock.calls, vi.mocked(console.warn).mock.calls]);
   expect(logged).toContain("/checkout");
   expect(logged).not.toMatch(/sup_sk_demo|sup_afk_0123456789/);
@@ -112,7 +113,7 @@ test.each<[name: string, spoil: () => void, message: RegExp]>([
 ])("refused while %s: the receipt stays open and without an attempt", async (_name, spoil, message) => {
   const receipt = openReceiptWith({});
   spoil();
-  await expect(checkoutReceipt(receipt)).rejects.toThrow(message);
+  await expect(inTime(checkoutReceipt(receipt))).rejects.toThrow(message);
   expect([statusOf(receipt.id), listSumUpTransactionsForReceipt(receipt.id)]).toEqual(["open", []]);
 });
 
@@ -129,7 +130,7 @@ test("a disk that gets full while the reader is asked costs the reserve, not the
   });
   const payment = checkoutReceipt(openReceiptWith({}));
   await tap();
-  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  await expect(inTime(payment)).resolves.toMatchObject({ status: "SUCCESSFUL" });
 });
 
 test("without an answer to the checkout, the payment is found by the till's own id", async () => {
@@ -140,50 +141,48 @@ test("without an answer to the checkout, the payment is found by the till's own 
     onUncertain: () => told.push("uncertain"),
   });
   await tap();
-  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  await expect(inTime(payment)).resolves.toMatchObject({ status: "SUCCESSFUL" });
   expect(told).toEqual(["started", "uncertain"]);
   expect(shop.cards.ledger).toHaveLength(1);
 });
 
 test("a customer who paid while the till was offline isn't charged again, though the service knows it a little later", async () => {
   await shop.close();
-  shop = await openCardShop({ habits: { ...HASTY_READER, appears: [150, 150] }, hasCheckoutIds: false });
+  const habits = { appears: [15_000, 15_000], patienceMs: 2 * cardTiming.doubtMs } as const;
+  shop = await openCardShop({ habits, hasCheckoutIds: false });
   const receipt = openReceiptWith({});
   const payment = checkoutReceipt(receipt);
   const countLookups = () => shop.cards.requests.filter(({ path }) => path.includes("foreign_transaction_id")).length;
-  await vi.waitFor(() => expect(countLookups()).toBeGreaterThan(2));
+  await until(() => countLookups() > 2);
   shop.cards.setFaults({ drop: true });
   await untilAsked();
-  const now = performance.now.bind(performance);
-  vi.spyOn(performance, "now").mockImplementation(() => now() + 600_000);
-  shop.cards.setMishaps({ hidesEndedForMs: 45 });
+  await pass(cardTiming.doubtMs);
+  shop.cards.setMishaps({ hidesEndedForMs: 4_500 });
   await tap();
-  await vi.waitFor(() => expect(shop.cards.ledger).toHaveLength(1), { interval: 1 });
+  await until(() => shop.cards.ledger.length === 1);
   shop.cards.setFaults({});
-  await expect(payment).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  await expect(inTime(payment)).resolves.toMatchObject({ status: "SUCCESSFUL" });
 });
 
 test("a checkout that the service lost holds up neither the next payment nor the proof for longer than its minute", async () => {
   const receipt = openReceiptWith({});
   shop.cards.setFaults({ failStatus: 503, pathEnd: "/checkout", times: 1 });
-  await expect(checkoutReceipt(receipt)).rejects.toMatchObject({ key: "checkout.cardNotCharged" });
+  await expect(inTime(checkoutReceipt(receipt))).rejects.toMatchObject({ key: "checkout.cardNotCharged" });
   const second = checkoutReceipt(getReceipt(receipt.id)!);
   await untilAsked();
   await tap();
-  await expect(second).resolves.toMatchObject({ status: "SUCCESSFUL" });
+  await expect(inTime(second)).resolves.toMatchObject({ status: "SUCCESSFUL" });
 });
 
 test.each([true, false])("a payment left behind is settled by itself: paid %s", async (isPaid) => {
-  await shop.close();
-  // So that there is time for the card.
-  shop = await openCardShop({ habits: { ...HASTY_READER, hearsTerminate: [50, 50] } });
   const { id } = openReceiptWith({});
   await startAndClose(id);
   const next = openReceiptWith({});
   const settled = new Promise((resolve) => onLeftPaymentSettled(resolve));
+  // Before the reader hears that it should stop.
   if (isPaid) shop.cards.present();
   startSumUpService();
-  await expect(settled).resolves.toEqual({ receiptId: id, isPaid });
+  await expect(inTime(settled)).resolves.toEqual({ receiptId: id, isPaid });
   expect([statusOf(id), statusOf(next.id)]).toEqual([isPaid ? "paid" : "parked", "open"]);
 });
 
@@ -191,10 +190,10 @@ describe("a payment that nobody waits for", () => {
   test("gives the reader back to the next customer as soon as it has certainly ended", async () => {
     const { id } = openReceiptWith({});
     await startAndClose(id);
-    await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.getState()).toBe("IDLE"));
+    await untilReaderIs("IDLE");
     const next = checkoutReceipt(openReceiptWith({}));
     await tap();
-    await next;
+    await inTime(next);
     expect([statusOf(id), shop.cards.ledger.length]).toEqual(["parked", 1]);
   });
 
@@ -204,9 +203,10 @@ describe("a payment that nobody waits for", () => {
     const { id } = openReceiptWith({});
     await startAndClose(id);
     expect(statusOf(id)).toBe("pending");
-    await expect(checkoutReceipt(openReceiptWith({}))).rejects.toThrow(id);
-    await vi.waitFor(() => expect(shop.cards.readers.get(shop.readerId)?.getState()).toBe("IDLE"));
-    await expect(recheckPendingReceipt(id)).rejects.toMatchObject({ key: "checkout.paymentCancelled" });
+    await untilReaderIs("IDLE");
+    await expect(inTime(checkoutReceipt(openReceiptWith({})))).rejects.toThrow(id);
+    await pass(cardTiming.appearanceMs);
+    await expect(inTime(recheckPendingReceipt(id))).rejects.toMatchObject({ key: "checkout.paymentCancelled" });
     expect(statusOf(id)).toBe("open");
   });
 
@@ -216,30 +216,31 @@ describe("a payment that nobody waits for", () => {
     const payment = checkoutReceipt(getReceipt(id)!, { signal: closed.signal });
     await tap();
     closed.abort();
-    await expect(payment).rejects.toMatchObject({ code: "CHECKOUT_SUPERSEDED" });
-    await expect(cancelSoloCheckoutForUpdate(id)).resolves.toEqual({ alreadyPaid: true, cancelled: false });
+    await expect(inTime(payment)).rejects.toMatchObject({ code: "CHECKOUT_SUPERSEDED" });
+    await expect(inTime(cancelSoloCheckoutForUpdate(id))).resolves.toEqual({ alreadyPaid: true, cancelled: false });
     expect(statusOf(id)).toBe("paid");
   });
 
-  test("stays open while the card is being authorised or nobody knows the reader's state", async () => {
+  test("stays open while the card is being authorised, and while nobody can be asked", async () => {
     await shop.close();
-    const slow = { ...HASTY_READER, authorises: [400, 400] as const };
-    shop = await openCardShop({ habits: slow, hasCheckoutIds: false });
+    shop = await openCardShop({ habits: { authorises: [60_000, 60_000] }, hasCheckoutIds: false });
     const { id } = openReceiptWith({});
     await startAndClose(id);
-    await shop.cards.close();
-    await expect(recheckPendingReceipt(id)).rejects.toThrow();
+    expect(shop.cards.present()).toBe(true);
+    await expect(inTime(recheckPendingReceipt(id))).rejects.toMatchObject({ key: "checkout.paymentStillPending" });
+    shop.cards.setFaults({ drop: true });
+    await expect(inTime(recheckPendingReceipt(id))).rejects.toMatchObject({ key: "checkout.serviceUnreachable" });
     expect(statusOf(id)).toBe("pending");
   });
 
   test("was stored, but never sent: open again once it had its time to appear", async () => {
     const receipt = openReceiptWith({});
     beginAttempt(receipt, { id: "sumup-1", readerId: shop.readerId });
-    await expect(recheckPendingReceipt(receipt.id)).rejects.toMatchObject({ key: "checkout.paymentStillPending" });
-    await vi.waitFor(
-      () => expect(recheckPendingReceipt(receipt.id)).rejects.toMatchObject({ key: "checkout.cardNotCharged" }),
-      5_000,
-    );
+    await expect(inTime(recheckPendingReceipt(receipt.id))).rejects.toMatchObject({
+      key: "checkout.paymentStillPending",
+    });
+    await pass(cardTiming.appearanceMs);
+    await expect(inTime(recheckPendingReceipt(receipt.id))).rejects.toMatchObject({ key: "checkout.cardNotCharged" });
     expect(statusOf(receipt.id)).toBe("open");
   });
 });
@@ -255,10 +256,10 @@ test("a paid attempt stays paid when completing its receipt fails, and the reche
   });
   const payment = checkoutReceipt(receipt);
   await tap();
-  await expect(payment).rejects.toThrow("database is locked");
+  await expect(inTime(payment)).rejects.toThrow("database is locked");
   expect([statusOf(receipt.id), getSumUpTransactionForReceipt(receipt.id)?.status]).toEqual(["pending", "successful"]);
   registerSalesServices({ finishTseTransaction: async () => {} });
-  await recheckPendingReceipt(receipt.id);
+  await inTime(recheckPendingReceipt(receipt.id));
   expect([statusOf(receipt.id), shop.cards.ledger.length]).toEqual(["paid", 1]);
 });
 
@@ -266,11 +267,11 @@ test("an earlier payment of another amount neither pays the receipt nor is follo
   const receipt = openReceiptWith({ price: 10 });
   const payment = checkoutReceipt(receipt);
   await tap();
-  const { transactionId } = await payment;
+  const { transactionId } = await inTime(payment);
   // As a lookup that wrongly knew nothing of the payment would have left it.
   getDatabase().execute("UPDATE receipts SET status = 'open', completed_at = NULL WHERE id = ?", [receipt.id]);
   updateSumUpTransaction(transactionId, { status: "cancelled", raw: null });
   const changed = addCustomLineToReceipt(getReceipt(receipt.id)!, { ...receipt.lines[0]!, name: "Brot", price: 2 });
-  await expect(checkoutReceipt(changed)).rejects.toThrow(/10,00.*12,00/);
+  await expect(inTime(checkoutReceipt(changed))).rejects.toThrow(/10,00.*12,00/);
   expect([statusOf(receipt.id), shop.cards.ledger.length]).toEqual(["open", 1]);
 });

@@ -1,6 +1,5 @@
 import { SUMUP_REQUEST_TIMEOUT_MS } from "./card-service";
 
-/** Tests shorten them all by one factor. */
 export const cardTiming = {
   /** Between two questions for a payment. */
   pollMs: 2_000,

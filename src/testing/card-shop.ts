@@ -1,30 +1,21 @@
 import { https } from "../../host/modules/https";
+import type { Faults } from "../../peers/peer";
 import { type SumUpOptions, type SumUpPeer, startSumUp } from "../../peers/sumup";
-import type { ReaderHabits } from "../../peers/sumup/card-reader";
 import { sumUpEngine } from "../payments/engine";
 import { createReader } from "../payments/readers";
 import { stopSumUpService } from "../payments/service";
-import { cardTiming } from "../payments/timing";
 import { iotMqttEngine } from "../payments/webhook-engine";
 import { setDeployment } from "../platform/deployment";
 import type { IotMqttModule } from "../platform/iot-mqtt";
 import { getPlatform, installPlatform } from "../platform/platform";
 import { saveSumUpSettings, setSumUpCardVariant, setSumUpReaderId } from "../storage/settings/sumup";
-
-const USUAL_TIMING = { ...cardTiming };
-/** A shop's waits, a hundred times shorter. */
-const HASTE = 100;
-
-export const HASTY_READER: Partial<ReaderHabits> = {
-  appears: [5, 5],
-  authorises: [10, 10],
-  hearsTerminate: [2, 2],
-  recovers: [0, 0],
-  patienceMs: 10_000,
-};
+import { stopTime, untilNothingIsUnderWay, withinOneMs } from "./shop-clock";
 
 export interface CardShop {
-  cards: SumUpPeer;
+  cards: Omit<SumUpPeer, "setFaults"> & {
+    /** No delay: the clock waits for the answer, and the answer would wait for the clock. */
+    setFaults(faults: Partial<Omit<Faults, "delayMs" | "stall">>): void;
+  };
   readerId: string;
   close(): Promise<void>;
 }
@@ -42,14 +33,18 @@ function connectWebhooks(): (json: string) => void {
 
 const IOT_ACCESS = { iotEndpoint: "broker", iotCert: "c", iotKey: "k", iotCa: "a", webhook: "https://hooks.test/" };
 
-/** A till with a paired reader, reached through the real module of the device host. */
+/** A till with a paired reader, reached through the real module of the device host. Its time is that of `shop-clock.ts`. */
 export async function openCardShop(options: SumUpOptions = {}): Promise<CardShop> {
   const pairingCode = "ABCD1234";
-  installPlatform({ ...getPlatform(), https });
+  stopTime();
+  const request: typeof https.request = (asked) => withinOneMs(() => https.request(asked));
+  installPlatform({ ...getPlatform(), https: { ...https, request } });
   const sendWebhook = connectWebhooks();
-  const cards = await startSumUp({ devices: [{ pairingCode }], habits: HASTY_READER, sendWebhook, ...options });
+  const habits = { random: () => 0.5, ...options.habits };
+  const cards = await startSumUp({ devices: [{ pairingCode }], sendWebhook, ...options, habits });
+  // It would measure idle connections by the real time, and end one while the next request is sent.
+  cards.server.keepAliveTimeout = 0;
   setDeployment({ sumUpApiOrigin: cards.url, sumUpAffiliateKey: "sup_afk_0123456789" });
-  for (const name of Object.keys(cardTiming) as (keyof typeof cardTiming)[]) cardTiming[name] /= HASTE;
   saveSumUpSettings({ ...cards, ...IOT_ACCESS });
   setSumUpCardVariant("solo");
   const { id: readerId } = await createReader({ pairingCode, name: "Theke" });
@@ -60,7 +55,7 @@ export async function openCardShop(options: SumUpOptions = {}): Promise<CardShop
     readerId,
     async close() {
       await stopSumUpService();
-      Object.assign(cardTiming, USUAL_TIMING);
+      await untilNothingIsUnderWay();
       await cards.close();
     },
   };
