@@ -46,9 +46,12 @@ test("categories are browsed by finger, and the way back leads to where the cash
   const getScrollTop = () => page.getByTestId("main-view").evaluate((view) => view.scrollTop);
   await drag(700, 200);
   await expect.poll(getScrollTop).toBeGreaterThan(300);
-  const scrolledTo = await getScrollTop();
-
-  await page.getByTestId("catalog-crumb-1").evaluate((crumb: HTMLElement) => crumb.click());
+  // At once: it may still be rolling.
+  const scrolledTo = await page.getByTestId("catalog-crumb-1").evaluate((crumb: HTMLElement) => {
+    const { scrollTop } = document.querySelector('[data-testid="main-view"]')!;
+    crumb.click();
+    return scrollTop;
+  });
   await tile("Vollkorn & Saaten").waitFor();
   await tile("Brot 2").tap();
   await expect.poll(getScrollTop).toBe(scrolledTo);
@@ -58,6 +61,28 @@ test("categories are browsed by finger, and the way back leads to where the cash
   await tile("Zurück").waitFor();
   expect(await page.getByTestId("catalog-crumb-2").textContent()).toBe("Brot 2");
   expect(till.pageErrors).toEqual([]);
+});
+
+test("a finger that slips sideways neither leaves the till nor presses anything", async () => {
+  const page = await start({ width: 390, height: 844 }, 3000);
+  const url = page.url();
+  await tile("Brot").tap();
+  const finger = await till.context.newCDPSession(page);
+  for (const control of [tile("Brot 2"), page.getByTestId("catalog-crumb-1")]) {
+    const { x, y } = (await control.boundingBox())!;
+    const touch = (type: string, slip?: number) =>
+      finger.send("Input.dispatchTouchEvent", {
+        type: type as "touchStart",
+        touchPoints: slip === undefined ? [] : [{ x: x + 10 + slip, y: y + 10 }],
+      });
+    await touch("touchStart", 0);
+    await touch("touchMove", 200);
+    await touch("touchEnd");
+    // The browser's way back takes a moment.
+    await page.waitForTimeout(500);
+    expect(page.url()).toBe(url);
+    await tile("Brot 2").waitFor();
+  }
 });
 
 test("a large category is drawn only where it is in sight, down to its last tile", async () => {

@@ -3,6 +3,7 @@ import { LocaleProvider, ThemeProvider } from "../../src/i18n/providers";
 import { saveBaseInfoSettings } from "../../src/storage/settings/base-info";
 import { setCustomTheme } from "../../src/storage/settings/custom";
 import { saveUiSettings } from "../../src/storage/settings/ui";
+import "../../src/page.css";
 import { installGalleryPlatform } from "./platform";
 import { ReceiptScene } from "./receipt";
 import { SalesScene } from "./sales";
