@@ -1,9 +1,9 @@
-import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { type ParsedMail, simpleParser } from "mailparser";
 import { SMTPServer, type SMTPServerOptions } from "smtp-server";
 import { escapeHtml } from "../src/base/escape-html";
 import { createServerIdentity } from "./certificates";
+import { listen } from "./listen";
 import { type Peer, startPeer } from "./peer";
 
 const VIEW_PATH = "/-/mails/";
@@ -86,16 +86,15 @@ export async function startMailServer(options: MailServerOptions = {}): Promise<
     },
   };
 
-  async function listen(port = 0, secure = false): Promise<SMTPServer> {
+  async function open(port?: number, secure = false): Promise<SMTPServer> {
     const server = new SMTPServer({ ...behaviour, secure });
     server.on("error", () => undefined);
-    server.listen(port, "127.0.0.1");
-    await once(server.server, "listening");
+    await listen(server.server, port);
     return server;
   }
 
-  const servers = [await listen(options.port), await listen(options.securePort, true)];
-  const [open, secure] = servers.map(({ server }) => `127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const servers = [await open(options.port), await open(options.securePort, true)];
+  const [plain, secure] = servers.map(({ server }) => `127.0.0.1:${(server.address() as AddressInfo).port}`);
   const view: Peer = await startPeer({
     name: "mail server's mails",
     port: options.viewPort,
@@ -114,7 +113,7 @@ export async function startMailServer(options: MailServerOptions = {}): Promise<
       faults = { ...NO_FAULTS, ...changes };
     },
     deployment: {
-      serverAddresses: { [`${host}:587`]: open!, [`${host}:465`]: secure! },
+      serverAddresses: { [`${host}:587`]: plain!, [`${host}:465`]: secure! },
       serverCaCertificate: caCertificate,
     },
     async close() {

@@ -1,4 +1,5 @@
 import { type AddressInfo, createServer, type Socket } from "node:net";
+import { listen } from "./listen";
 
 export interface OneClientPort {
   port: number;
@@ -20,10 +21,7 @@ export async function openOneClientPort(port: number, serve: (socket: Socket) =>
     });
     if (clients.length === 1) serve(socket);
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(port, "127.0.0.1", resolve);
-  });
+  await listen(server, port);
   return {
     port: (server.address() as AddressInfo).port,
     client: () => clients[0],

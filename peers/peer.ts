@@ -3,6 +3,7 @@ import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import type { ServerIdentity } from "./certificates";
 import { createGate } from "./gate";
+import { listen } from "./listen";
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 const CONTROL_PATH = "/-/";
@@ -177,10 +178,7 @@ export async function startPeer(options: PeerOptions): Promise<Peer> {
     sockets.add(socket);
     socket.on("close", () => sockets.delete(socket));
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(port, "127.0.0.1", resolve);
-  });
+  await listen(server, port);
 
   return {
     name,

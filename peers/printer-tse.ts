@@ -8,6 +8,7 @@ import {
   writeMessage,
 } from "../host/modules/epson-device-wire";
 import { createGate } from "./gate";
+import { listen } from "./listen";
 import { createPrinterUnit, type PrinterUnit } from "./tse/printer-unit";
 
 /** With "silent-after-signing" the printer itself reports the time-out; with "stall" nothing comes at all. */
@@ -154,10 +155,7 @@ export async function startPrinterTse(options: PrinterTseOptions = {}): Promise<
     for (const socket of sockets) socket.destroy();
   };
   const server = createServer(serve);
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(options.port ?? 0, "127.0.0.1", resolve);
-  });
+  await listen(server, options.port);
   return {
     host: "127.0.0.1",
     port: (server.address() as AddressInfo).port,

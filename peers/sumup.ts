@@ -75,6 +75,8 @@ export interface SumUpPeer extends Peer {
   /** Whether a reader was asking for one. */
   present(card?: CardInsertion): boolean;
   setMishaps(mishaps: Partial<SumUpMishaps>): void;
+  /** All devices that are still being paired say yes. */
+  confirmPairings(): void;
 }
 
 interface ReaderRecord {
@@ -311,6 +313,9 @@ export async function startSumUp(options: SumUpOptions = {}): Promise<SumUpPeer>
       const pairingCode = randomBytes(4).toString("hex").toUpperCase();
       letWait({ pairingCode });
       return pairingCode;
+    },
+    confirmPairings() {
+      for (const record of records.values()) record.status = "paired";
     },
     present: (card) => [...readers.values()].some((reader) => reader.present(card)),
     setMishaps(next) {
