@@ -1,21 +1,23 @@
+import { randomBytes } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { type SumUpMishaps, type SumUpPeer, startSumUp } from "../../peers/sumup";
 import { startWebhookBroker } from "../../peers/webhook-broker";
 import { createRandom, type Random } from "../harness/random";
 import { TillProcess } from "./till-process";
 
-/** Every wait of till and reader is that much shorter than in a shop. */
-const HASTE = 20;
 /** A reader that doesn't tell what it does can keep a receipt for ten minutes when the till is killed. */
-const NOT_SETTLED_AFTER_MS = 800_000 / HASTE;
-
+const NOT_SETTLED_AFTER_MS = 800_000;
 /** Until a charge is found that the service had lost sight of. */
-const NOT_FOUND_AFTER_MS = 100_000 / HASTE;
+const NOT_FOUND_AFTER_MS = 100_000;
+/** Nobody waits so long. */
+const FOREVER_MS = 24 * 60 * 60_000;
+const BOOT_MS = 10_000;
 
-const after = (random: Random, longestMs: number) => sleep((random.next() * longestMs) / HASTE);
+/** Not Node's own: its time goes on by itself. */
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const after = (random: Random, longestMs: number) => sleep(random.next() * longestMs);
 
 interface Shop {
   till: TillProcess;
@@ -30,10 +32,10 @@ interface Shop {
 }
 
 /** Sales with everything that can happen to them, one after the other; answers what till and card service disagree on. */
-export async function sellAtRandom(seed: number, count: number, address: string): Promise<string[]> {
+export async function sellAtRandom(tills: Set<TillProcess>, seed: number, count: number): Promise<string[]> {
   const random = createRandom(seed);
-  const broker = await startWebhookBroker(address);
-  const span = (shortest: number, longest: number) => [shortest / HASTE, longest / HASTE] as const;
+  // Out of sixteen million addresses: tills know only one port.
+  const broker = await startWebhookBroker(`127.${[...randomBytes(3)].join(".")}`);
   const cards = await startSumUp({
     devices: [{ pairingCode: "ABCD1234" }],
     // By turns, so that even a short run meets each kind.
@@ -41,18 +43,19 @@ export async function sellAtRandom(seed: number, count: number, address: string)
     hasReaderStates: seed % 4 < 2,
     sendWebhook: broker.send,
     habits: {
-      appears: span(200, 2_000),
-      authorises: span(200, 2_000),
-      hearsTerminate: span(50, 300),
-      recovers: span(0, 5_000),
-      patienceMs: 60_000 / HASTE,
+      appears: [200, 2_000],
+      authorises: [200, 2_000],
+      hearsTerminate: [50, 300],
+      recovers: [0, 5_000],
+      patienceMs: 60_000,
       untouchedAs: random.pick(["CANCELLED", "FAILED", "missing"] as const),
       random: random.next,
     },
   });
   const dataFolder = mkdtempSync(join(tmpdir(), "kolvani-cards-"));
   const deployment = { sumUpApiOrigin: cards.url, sumUpAffiliateKey: "sup_afk_test" };
-  const till = new TillProcess({ dataFolder, deployment, haste: HASTE });
+  const till = new TillProcess({ dataFolder, deployment });
+  tills.add(till);
   try {
     till.start();
     const { merchantCode, apiKey } = cards;
@@ -65,7 +68,7 @@ export async function sellAtRandom(seed: number, count: number, address: string)
       const endMs = Date.now() + NOT_FOUND_AFTER_MS;
       let differences = await compare(shop);
       while (shop.isForgetful && differences.length > 0 && Date.now() < endMs) {
-        await sleep(1_000 / HASTE);
+        await sleep(1_000);
         differences = await compare(shop);
       }
       problems.push(...differences.map((problem) => `seed ${seed}, sale ${sale}: ${problem}\n${happened}`));
@@ -74,6 +77,7 @@ export async function sellAtRandom(seed: number, count: number, address: string)
       problems.push(...(await findBlockedReader(shop)).map((problem) => `seed ${seed}: ${problem}`));
     return problems;
   } finally {
+    tills.delete(till);
     await till.kill();
     await cards.close();
     await broker.close();
@@ -90,7 +94,7 @@ async function sellOnce(shop: Shop): Promise<string> {
   shop.isForgetful = false;
   const isSlow = random.isLikely(0.5);
   shop.mishaps = isSlow
-    ? { hidesEndedForMs: (random.next() * 15_000) / HASTE, webhooks: random.pick(["once", "never"] as const) }
+    ? { hidesEndedForMs: random.next() * 15_000, webhooks: random.pick(["once", "never"] as const) }
     : {};
   cards.setMishaps(shop.mishaps);
 
@@ -110,7 +114,7 @@ async function sellOnce(shop: Shop): Promise<string> {
       tell("the customer presses cancel");
       for (const reader of cards.readers.values()) reader.cancel();
     } else {
-      while (!isServed && !cards.present(card)) await sleep(3);
+      while (!isServed && !cards.present(card)) await sleep(50);
       tell(isServed ? "the customer was never asked" : `card presented ${JSON.stringify(card)}`);
     }
   };
@@ -168,6 +172,7 @@ async function killTill(shop: Shop, tell: (text: string) => void): Promise<void>
   await after(random, 5_000);
   tell("the till is killed");
   await atWorstMoment(shop, tell, () => till.kill());
+  await after(random, BOOT_MS);
   till.start();
 }
 
@@ -175,7 +180,7 @@ async function misbehave(shop: Shop, tell: (text: string) => void): Promise<void
   const { cards, random, mishaps } = shop;
   const [name, begin, end = () => {}] = random.pick<[string, () => void, (() => void)?]>([
     ["no network", () => cards.setFaults({ drop: true }), () => cards.setFaults({})],
-    ["slow network", () => cards.setFaults({ delayMs: 1_500 / HASTE }), () => cards.setFaults({})],
+    ["slow network", () => cards.setFaults({ delayMs: 1_500 }), () => cards.setFaults({})],
     ["the next call fails", () => cards.setFaults({ failStatus: 500, times: 1 })],
     ["too many requests", () => cards.setFaults({ failStatus: 429, times: 3 })],
     ["checkout unanswered", () => cards.setMishaps({ ...mishaps, unansweredCheckouts: 1 })],
@@ -183,7 +188,7 @@ async function misbehave(shop: Shop, tell: (text: string) => void): Promise<void
       "finished payments lost",
       () => {
         shop.isForgetful = true;
-        cards.setMishaps({ hidesEndedForMs: 600_000, webhooks: random.pick(["once", "never"]) });
+        cards.setMishaps({ hidesEndedForMs: FOREVER_MS, webhooks: random.pick(["once", "never"]) });
       },
     ],
     ["no webhooks", () => cards.setMishaps({ ...mishaps, webhooks: "never" })],
@@ -209,14 +214,14 @@ async function settle({ till, random }: Shop, id: string, tell: (text: string) =
   while ((await statusOf()) === "pending" && Date.now() < endMs) {
     await till.call("recheck", id);
     tell(`rechecked: ${(await till.call("look")).message}`);
-    await sleep(1_000 / HASTE);
+    await sleep(1_000);
   }
   // A payment that was left is settled by itself, too.
   while (["open", "parked"].includes((await statusOf()) ?? "") && Date.now() < endMs) {
     tell("paid in cash");
     // Refused while the till still ends the card payment.
     await till.call("payCash", id, 1_000);
-    await sleep(1_000 / HASTE);
+    await sleep(1_000);
   }
 }
 
@@ -231,7 +236,7 @@ async function findBlockedReader({ till, cards }: Shop): Promise<string[]> {
     messages.add(message);
     if (!isPaying) await till.call("payByCard");
     cards.present();
-    await sleep(500 / HASTE);
+    await sleep(500);
   }
   return [`the reader stays blocked: ${[...messages].join(" / ")}`];
 }

@@ -36,10 +36,11 @@ export class TillProcess {
   /** What it wrote, for whoever has to find out what went wrong. */
   readonly log: string[] = [];
 
-  constructor(private readonly options: TillStart) {}
+  constructor(private readonly options: Omit<TillStart, "nowMs">) {}
 
   start(): void {
-    const child = fork(join(ROOT, OUT_DIR, "till.js"), [JSON.stringify(this.options)], {
+    const options: TillStart = { ...this.options, nowMs: Date.now() };
+    const child = fork(join(ROOT, OUT_DIR, "till.js"), [JSON.stringify(options)], {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
     for (const stream of [child.stdout!, child.stderr!]) {

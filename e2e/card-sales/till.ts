@@ -3,24 +3,26 @@ import { https } from "../../host/modules/https";
 import { createIotMqttModule } from "../../host/modules/iot-mqtt";
 import { type Deployment, setDeployment } from "../../src/platform/deployment";
 import { installPlatform } from "../../src/platform/platform";
+import { SteppedClock } from "./stepped-clock";
 
 /** A till without its looks, in a process of its own: it can be killed at any moment, like the real one. */
 export interface TillStart {
   dataFolder: string;
   deployment: Partial<Deployment>;
-  /** By which every wait of the card payments is shortened. */
-  haste: number;
+  nowMs: number;
 }
 
-async function start({ dataFolder, deployment, haste }: TillStart) {
+const SLOWEST_SIGNATURE_MS = 2_000;
+
+async function start({ dataFolder, deployment, nowMs }: TillStart) {
+  const clock = new SteppedClock(nowMs);
   installPlatform({
     sqlite: createFileEngine(dataFolder),
     https,
-    modules: { IotMqtt: createIotMqttModule({ reconnectMs: 5_000 / haste }) },
+    modules: { IotMqtt: createIotMqttModule() },
   });
   setDeployment(deployment);
   // They read the database while they load.
-  const { cardTiming } = await import("../../src/payments/timing");
   const payments = await import("../../src/payments/service");
   const { createReader, verifySumUpCredentials } = await import("../../src/payments/readers");
   const { PosState } = await import("../../src/pos/pos-state");
@@ -33,8 +35,7 @@ async function start({ dataFolder, deployment, haste }: TillStart) {
   const { saveSumUpSettings, setSumUpCardVariant, setSumUpReaderId } = await import("../../src/storage/settings/sumup");
   const { saveTseSettings } = await import("../../src/storage/settings/tse");
 
-  for (const name of Object.keys(cardTiming) as (keyof typeof cardTiming)[]) cardTiming[name] /= haste;
-  const sign = () => new Promise<void>((resolve) => setTimeout(resolve, (Math.random() * 2_000) / haste));
+  const sign = () => new Promise<void>((resolve) => setTimeout(resolve, Math.random() * SLOWEST_SIGNATURE_MS));
   registerSalesServices({
     startTseTransaction: async () => {},
     finishTseTransaction: sign,
@@ -50,6 +51,7 @@ async function start({ dataFolder, deployment, haste }: TillStart) {
   runs.resumeCardPayment();
 
   return {
+    liveUntil: (nowMs: number) => clock.advanceTo(nowMs),
     async connect(account: { merchantCode: string; apiKey: string; pairingCode: string; [field: string]: string }) {
       saveTseSettings({
         tseMode: "cloud",
