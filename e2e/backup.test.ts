@@ -14,7 +14,7 @@ import { type Shop, startShop } from "./harness/shop";
 const KILLS = Number(process.env.KILLS ?? 3);
 const SALES_BETWEEN_KILLS = 4;
 const LATEST_KILL_MS = 150;
-const WAIT = { timeout: 45_000, interval: 500 };
+const WAIT = { interval: 500 };
 const MISHAPS: S3Mishap[] = ["AccessDenied", "SlowDown", "cut", "cut-after-storing"];
 
 const GOODS = listGoods().filter(({ barcode, options }) => barcode && options.length === 0);
@@ -53,7 +53,6 @@ function readBackups(): Map<string, Receipt> {
 
 test("a bucket is set up, and the app bar tells what has not arrived there", async () => {
   const { page } = shop.till;
-  page.setDefaultTimeout(10_000);
   const cashier = new Cashier(page);
   await cashier.press("pos-backups");
   await page.getByText("Nicht konfiguriert").first().waitFor();
@@ -83,68 +82,66 @@ test("a bucket is set up, and the app bar tells what has not arrived there", asy
   expect([...bucket.objects.keys()].every((key) => /^kasse-1\/\d{4}-\d\d\/settings_/.test(key))).toBe(true);
 });
 
-test(
-  "a day with a failing bucket, in which the power fails, ends with every receipt in the bucket",
-  async () => {
-    const { till } = shop;
-    let cashier = new Cashier(till.page);
-    await cashier.press("settings-back");
-    bucket.setMishaps(() => (Math.random() < 0.4 ? pick(MISHAPS) : "none"));
+test("a day with a failing bucket, in which the power fails, ends with every receipt in the bucket", {
+  timeout: 300_000 + KILLS * 60_000,
+}, async () => {
+  const { till } = shop;
+  let cashier = new Cashier(till.page);
+  await cashier.press("settings-back");
+  bucket.setMishaps(() => (Math.random() < 0.4 ? pick(MISHAPS) : "none"));
 
-    const sell = async () => {
-      for (let line = 0; line < 2; line++) await cashier.scan(pick(GOODS).barcode);
-      if (Math.random() < 0.2) {
-        await cashier.holdAndConfirm("receipt-action-cancel");
-        await cashier.get("receipt-nav-start").waitFor();
-      } else {
-        await cashier.payCash();
-        await cashier.press("panel-receipt-detail-close");
-      }
-    };
-    /** The worst moment comes every day: the TSE has signed, and the till doesn't know it. */
-    const signUnheard = async () => {
-      const { openTransactions } = shop.tse.unit;
-      await expect.poll(() => openTransactions.size).toBe(1);
-      shop.tse.setMishap("silent-after-signing");
-      await cashier.press("dialog-cash-checkout-complete");
-      await expect.poll(() => openTransactions.size).toBe(0);
-    };
-    for (let kill = 0; kill < KILLS; kill++) {
-      for (let sale = 0; sale < SALES_BETWEEN_KILLS; sale++) await sell();
-      await cashier.scan(pick(GOODS).barcode);
-      await cashier.press("receipt-action-cash");
-      if (kill === 0) await signUnheard();
-      else {
-        await cashier.press("dialog-cash-checkout-complete");
-        await cashier.page.waitForTimeout(Math.random() * LATEST_KILL_MS);
-      }
-      cashier = new Cashier((await shop.restart(() => shop.tse.setMishap("none"))).page);
+  const sell = async () => {
+    for (let line = 0; line < 2; line++) await cashier.scan(pick(GOODS).barcode);
+    if (Math.random() < 0.2) {
+      await cashier.holdAndConfirm("receipt-action-cancel");
+      await cashier.get("receipt-nav-start").waitFor();
+    } else {
+      await cashier.payCash();
+      await cashier.press("panel-receipt-detail-close");
     }
-    await sell();
+  };
+  /** The worst moment comes every day: the TSE has signed, and the till doesn't know it. */
+  const signUnheard = async () => {
+    const { openTransactions } = shop.tse.unit;
+    await expect.poll(() => openTransactions.size).toBe(1);
+    shop.tse.setMishap("silent-after-signing");
+    await cashier.press("dialog-cash-checkout-complete");
+    await expect.poll(() => openTransactions.size).toBe(0);
+  };
+  for (let kill = 0; kill < KILLS; kill++) {
+    for (let sale = 0; sale < SALES_BETWEEN_KILLS; sale++) await sell();
+    await cashier.scan(pick(GOODS).barcode);
+    await cashier.press("receipt-action-cash");
+    if (kill === 0) await signUnheard();
+    else {
+      await cashier.press("dialog-cash-checkout-complete");
+      await cashier.page.waitForTimeout(Math.random() * LATEST_KILL_MS);
+    }
+    cashier = new Cashier((await shop.restart(() => shop.tse.setMishap("none"))).page);
+  }
+  await sell();
 
-    bucket.setMishaps(() => "none");
-    const isSigned = ({ tse_finish_json }: { tse_finish_json: string }) => Boolean(tse_finish_json);
-    const completed = "SELECT * FROM receipts WHERE status IN ('paid', 'cancelled') ORDER BY id";
-    await expect.poll(() => readTill<{ tse_finish_json: string }>(completed).every(isSigned), WAIT).toBe(true);
-    await cashier.press("pos-backups");
-    await expect
-      .poll(async () => {
-        const retry = cashier.get("dialog-pos-backups-retry");
-        if (await retry.isEnabled()) await retry.click();
-        return countOpen();
-      }, WAIT)
-      .toBe(0);
+  bucket.setMishaps(() => "none");
+  const isSigned = ({ tse_finish_json }: { tse_finish_json: string }) => Boolean(tse_finish_json);
+  const completed = "SELECT * FROM receipts WHERE status IN ('paid', 'cancelled') ORDER BY id";
+  await expect.poll(() => readTill<{ tse_finish_json: string }>(completed).every(isSigned), WAIT).toBe(true);
+  await cashier.press("pos-backups");
+  await expect
+    .poll(async () => {
+      const retry = cashier.get("dialog-pos-backups-retry");
+      if (await retry.isEnabled()) await retry.click();
+      return countOpen();
+    }, WAIT)
+    .toBe(0);
 
-    const receipts = readTill<Parameters<typeof mapReceiptRow>[0]>(completed).map((row) => mapReceiptRow(row)!);
-    expect(receipts.length).toBeGreaterThan(KILLS * SALES_BETWEEN_KILLS);
-    // What lines hold of pictures stays at the till.
-    const stored = receipts.map(({ lines, ...receipt }) => {
-      return { ...receipt, lines: lines.map(({ imageUri: _picture, ...line }) => line) };
-    });
-    expect([...readBackups().values()].sort((a, b) => (a.id < b.id ? -1 : 1))).toEqual(
-      JSON.parse(JSON.stringify(stored)),
-    );
-    expect(shop.till.pageErrors).toEqual([]);
-  },
-  60_000 + KILLS * 20_000,
-);
+  const receipts = readTill<Parameters<typeof mapReceiptRow>[0]>(completed).map((row) => mapReceiptRow(row)!);
+  expect(receipts.length).toBeGreaterThan(KILLS * SALES_BETWEEN_KILLS);
+  // What lines hold of pictures stays at the till.
+  const stored = receipts.map(({ lines, ...receipt }) => {
+    return { ...receipt, lines: lines.map(({ imageUri: _picture, ...line }) => line) };
+  });
+  expect([...readBackups().values()].sort((a, b) => (a.id < b.id ? -1 : 1))).toEqual(
+    JSON.parse(JSON.stringify(stored)),
+  );
+  expect(shop.till.pageErrors).toEqual([]);
+});

@@ -14,8 +14,6 @@ const DEAR_GOODS = listGoods().filter(
   ({ priceCents, options, barcode }) => priceCents > 100 && barcode && !options.length,
 );
 const PAIRING_CODE = "ABCD1234";
-/** Longer than the till takes for its first look at a new reader. */
-const CONFIRMS_MS = 4_000;
 
 let cards: SumUpPeer;
 let shop: Shop;
@@ -24,14 +22,13 @@ let cashier: Cashier;
 async function openShop(): Promise<void> {
   const deployment = { sumUpApiOrigin: cards.url, sumUpAffiliateKey: "sup_afk_test" };
   shop = await startShop({ deployment });
-  shop.till.page.setDefaultTimeout(15_000);
   cashier = new Cashier(shop.till.page);
 }
 
 beforeEach(async () => {
   cards = await startSumUp({
-    devices: [{ pairingCode: PAIRING_CODE, confirmsMs: CONFIRMS_MS }, { pairingCode: DEMO_PAIRING_CODE }],
-    habits: { appears: [300, 300], authorises: [800, 800] },
+    devices: [{ pairingCode: PAIRING_CODE, confirmsMs: 60 * 60_000 }, { pairingCode: DEMO_PAIRING_CODE }],
+    habits: { appears: [300, 300], authorises: [800, 800], patienceMs: 60 * 60_000 },
   });
 });
 
@@ -97,16 +94,19 @@ test("an account is connected only when the service accepts it, and a paired rea
   await cashier.press("pos-settings");
   await cashier.press("settings-section-sumup");
   cards.setFaults({});
+  cards.confirmPairings();
   await page.getByRole("button", { name: "Terminals aktualisieren" }).click();
   await page.getByText("Status: Gekoppelt").waitFor();
   await page.getByRole("button", { name: "Ausgewählt" }).waitFor();
   await checkLook(page, "form-connected");
 });
 
-test("a card sale is declined, tried again and paid, in German and in English", { timeout: 120_000 }, async () => {
+test("a card sale is declined, tried again and paid, in German and in English", async () => {
   await openShop();
   const { page } = cashier;
   await pairReader();
+  await page.getByText("Status: Noch nicht am Gerät bestätigt").waitFor();
+  cards.confirmPairings();
   for (const [language, waiting, declined] of [
     ["de", "Warten auf Karte", "Es wurde nichts abgebucht"],
     ["en", "Waiting for Card", "Nothing was charged"],
@@ -118,7 +118,7 @@ test("a card sale is declined, tried again and paid, in German and in English", 
     await cashier.scan(DEAR_GOODS[0]!.barcode);
     const card = cashier.get("receipt-action-sumup");
     // Nobody refreshes anything: the till finds out by itself that the reader is there.
-    await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
+    await expect.poll(() => card.isEnabled()).toBe(true);
     await cashier.press(card);
     await page.getByText(waiting).waitFor();
     if (language === "de") await screenshot(page, "cards-waiting");
@@ -142,7 +142,7 @@ test("a customer who pays in cash after all waits for nothing but the proof that
   await cashier.press("receipt-nav-start");
   await cashier.scan(DEAR_GOODS[0]!.barcode);
   const card = cashier.get("receipt-action-sumup");
-  await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => card.isEnabled()).toBe(true);
   await cashier.press(card);
   await page.getByText("Warten auf Karte").waitFor();
 
@@ -151,14 +151,18 @@ test("a customer who pays in cash after all waits for nothing but the proof that
   await page.getByText("Warten auf Karte").waitFor();
   await screenshot(page, "cards-resumed");
 
-  const startedAt = Date.now();
+  // It shows for some seconds only.
+  const isTold = page.getByText("Die Karte wurde nicht belastet").waitFor();
   await cashier.press("receipt-close");
   await screenshot(page, "cards-given-up");
-  await page.getByText("Die Karte wurde nicht belastet").waitFor();
-  expect(Date.now() - startedAt).toBeLessThan(10_000);
+  await isTold;
   await screenshot(page, "cards-free-again");
   await cashier.payCash();
   expect(cards.ledger).toEqual([]);
+  // Concluded from the service's silence, which takes far longer, it would have no status.
+  const file = new Database(join(shop.till.dataFolder, DB_NAME), { readonly: true });
+  expect(file.prepare("SELECT raw_json ->> 'status' FROM sumup_transactions").pluck().get()).toBe("CANCELLED");
+  file.close();
 });
 
 test("without an affiliate key, settings and status say that nobody can pay by card", async () => {
@@ -182,9 +186,9 @@ test("a charge that turns up after the customer has paid in cash is told until s
   await cashier.press("receipt-nav-start");
   await cashier.scan(DEAR_GOODS[0]!.barcode);
   const card = cashier.get("receipt-action-sumup");
-  await expect.poll(() => card.isEnabled(), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => card.isEnabled()).toBe(true);
   await cashier.press(card);
-  await expect.poll(() => cards.present(), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => cards.present()).toBe(true);
   await cashier.get("panel-receipt-detail").waitFor();
 
   // As the till would have left it had the service known nothing of the payment.

@@ -20,7 +20,6 @@ test("the day is closed once, whatever fails around it, and its copy survives a 
   const shop = await startShop({ mailServer, s3Bucket });
   cleanUps.push(mailServer.close, s3Bucket.close, shop.close);
   const { page } = shop.till;
-  page.setDefaultTimeout(10_000);
   const cashier = new Cashier(page);
   const jam = listGoods().find(({ barcode, options }) => barcode && options.length === 0)!;
   await cashier.scan(jam.barcode);
@@ -73,7 +72,7 @@ test("the day is closed once, whatever fails around it, and its copy survives a 
   };
   expect(queued()).toEqual([{ entity_id: "1" }]);
   await shop.restart(() => s3Bucket.setMishaps(() => "none"));
-  await expect.poll(queued, { timeout: 20_000 }).toEqual([]);
+  await expect.poll(queued).toEqual([]);
   const [, copy] = [...s3Bucket.objects].find(([key]) => key.includes("/reconciliation_"))!;
   expect(JSON.parse(copy.bytes.toString())).toMatchObject({
     report: { salesCount: 2, grossTotal: (2 * jam.priceCents) / 100 },
@@ -88,4 +87,4 @@ test("the day is closed once, whatever fails around it, and its copy survives a 
   expect(mailServer.mails).toMatchObject([{ subject: "Kassenabschluss #1" }]);
   await cashier.press("dismiss-1-backups");
   await cashier.get("reconciliation-warnings").waitFor({ state: "detached" });
-}, 90_000);
+});

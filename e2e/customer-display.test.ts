@@ -46,7 +46,6 @@ beforeAll(async () => {
   second = await startTill({ dataFolder: displayFolder });
   display = second.page;
   cashier = new Cashier(shop.till.page);
-  for (const page of [display, cashier.page]) page.setDefaultTimeout(15_000);
   await cashier
     .get(/^catalog-tile-category-/)
     .first()
@@ -84,9 +83,7 @@ function findCutParts(): Promise<string[]> {
   );
 }
 
-test("customers follow a sale on a second till, dismiss their receipt, and the till gets its display back", {
-  timeout: 120_000,
-}, async () => {
+test("customers follow a sale on a second till, dismiss their receipt, and the till gets its display back", async () => {
   const helper = new Cashier(display);
   await helper.press("pos-settings");
   await helper.press("settings-section-customerdisplay");
@@ -128,9 +125,7 @@ test("customers follow a sale on a second till, dismiss their receipt, and the t
   await onDisplay("display-round-up").click();
   await expect.poll(() => onDisplay("display-card-total").textContent()).toBe(`${roundCents / 100},00 €`);
   // The reader asks again, for the new total.
-  await expect
-    .poll(() => [reader!.payment?.amountMinor, reader!.payment?.stage], { timeout: 15_000 })
-    .toEqual([roundCents, "waiting"]);
+  await expect.poll(() => [reader!.payment?.amountMinor, reader!.payment?.stage]).toEqual([roundCents, "waiting"]);
   cards.present();
   await onDisplay("display-paid").click();
   await cashier.get("panel-receipt-detail").waitFor({ state: "detached" });

@@ -60,5 +60,5 @@ test(
       await harness.startHost();
     }
   },
-  30_000 + ROUNDS * 5000,
+  300_000 + ROUNDS * 60_000,
 );

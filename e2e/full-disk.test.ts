@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
+import { closeSync, ftruncateSync, mkdtempSync, openSync, rmSync, statfsSync, statSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
@@ -10,6 +10,7 @@ import { RESERVE_BYTES } from "../src/platform/channel/reserve";
 import { DB_NAME } from "../src/storage/schema-layout";
 import { DatabaseHarness } from "./database/harness";
 import { findAccessibilityFaults } from "./harness/axe";
+import { BROWSER } from "./harness/browser";
 import { Cashier, listGoods } from "./harness/cashier";
 import { screenshot } from "./harness/screenshot";
 import { startShop } from "./harness/shop";
@@ -31,7 +32,6 @@ test("what finds no room beside the sales is named, also after a restart, and ma
     run(`CREATE TRIGGER full_${table} BEFORE INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
   const countPieces = () => file().prepare("SELECT COUNT(*) FROM s3_backup_pieces").pluck().get();
   const { page } = shop.till;
-  page.setDefaultTimeout(10_000);
   let cashier = new Cashier(page);
   const openStatus = async () => {
     await cashier.press("pos-backups");
@@ -50,7 +50,7 @@ test("what finds no room beside the sales is named, also after a restart, and ma
     [...s3Bucket.objects]
       .filter(([key]) => key.includes("/receipt_"))
       .map(([, { bytes }]) => JSON.parse(bytes.toString()).receipt.id);
-  await expect.poll(listBackedUp, { timeout: 10_000 }).toEqual(["R-00001"]);
+  await expect.poll(listBackedUp).toEqual(["R-00001"]);
 
   cashier = new Cashier(shop.till.page);
   run(`CREATE TRIGGER full_pieces AFTER INSERT ON s3_backup_pieces WHEN NEW.object_key LIKE '%.tar'
@@ -59,7 +59,7 @@ test("what finds no room beside the sales is named, also after a restart, and ma
   await cashier.press("reconciliation-create");
   await cashier.get("reconciliation-warnings").getByText("Das TSE-Archiv wurde nicht gesichert.").waitFor();
   await cashier.press("dialog-pos-reconciliation-close");
-  await expect.poll(countPieces, { timeout: 10_000 }).toBe(0);
+  await expect.poll(countPieces).toBe(0);
   cashier = new Cashier((await shop.restart(() => run("DROP TRIGGER full_pieces"))).page);
   await openStatus();
   await cashier.get("backup-archive-not-kept").getByText("fehlt in der Datensicherung").waitFor();
@@ -73,7 +73,7 @@ test("what finds no room beside the sales is named, also after a restart, and ma
   await cashier.press("pos-backups");
   await cashier.page.getByText("alle Datensicherungen hochgeladen").waitFor();
   expect([...s3Bucket.objects.keys()].filter((key) => key.endsWith(".tar"))).toHaveLength(1);
-}, 90_000);
+});
 
 const NO_MOUNT = "no file system can be mounted here";
 
@@ -92,8 +92,17 @@ function mountSmallDisk(folder = mkdtempSync(join(tmpdir(), "kolvani-disk-"))): 
   return {
     folder,
     fillUpTo(freeBlocks) {
-      const { bavail, bsize } = statfsSync(folder);
-      writeFileSync(filler, Buffer.alloc((bavail - freeBlocks) * bsize));
+      // Whatever the browser writes meanwhile: first there is no room, then just as much as is to be.
+      const { bsize } = statfsSync(folder);
+      const file = openSync(filler, "w");
+      let size = 0;
+      try {
+        for (;;) size += writeSync(file, Buffer.alloc(256 * bsize));
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "ENOSPC") throw error;
+      }
+      ftruncateSync(file, size - freeBlocks * bsize);
+      closeSync(file);
     },
     clear: () => rmSync(filler),
   };
@@ -108,10 +117,7 @@ test.for(["device", "browser"] as const)(
     const disk = mountSmallDisk(join(harness.folder, "data"));
     if (!disk) return skip(NO_MOUNT);
     // Without a profile, the browser's private files lie in its memory.
-    harness.context = await chromium.launchPersistentContext(join(disk.folder, "profile"), {
-      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-      args: ["--no-sandbox"],
-    });
+    harness.context = await chromium.launchPersistentContext(join(disk.folder, "profile"), BROWSER);
     cleanUps.push(() => harness.context.close());
     const page = await harness.openPage();
     await page.exposeFunction("fillDisk", () => disk.fillUpTo(3));
@@ -145,7 +151,6 @@ test("on a disk with ever less room, the TSE has signed exactly what the receipt
   const shop = await startShop({ dataFolder: disk.folder });
   cleanUps.push(shop.close);
   const cashier = new Cashier(shop.till.page);
-  cashier.page.setDefaultTimeout(10_000);
   const { unit } = shop.tse;
   const isRefused = cashier.page.getByText("Der Speicherplatz ist voll. Es wurde nichts gespeichert", { exact: false });
   /** Answers whether the sale was made. */
@@ -199,4 +204,4 @@ test("on a disk with ever less room, the TSE has signed exactly what the receipt
   expect(sales).toEqual(
     signed.map(({ signatureCounter, processData }) => ({ signatureCounter, processData, status: "paid" })),
   );
-}, 120_000);
+});

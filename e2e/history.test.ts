@@ -79,7 +79,6 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
   server = await startSyncServer({ shop: new SyncShop({ catalog: createBakeryCatalog(), orders: [ORDER] }) });
   shop = await startShop({ syncServer: server });
   const { page } = await shop.restart(() => fillHistory(shop.till.dataFolder));
-  page.setDefaultTimeout(5_000);
   const cashier = new Cashier(page);
   const get = (testId: string) => page.getByTestId(testId);
   const shots = async (name: string) => {
@@ -107,7 +106,7 @@ test("receipts are found, signed, taken back; past days and the shop's orders op
   await cashier.press("receipt-action-park");
 
   await cashier.press("receipts-search");
-  await page.waitForTimeout(100);
+  await page.locator("[data-testid=receipts-search-field]:focus").waitFor();
   await page.keyboard.type("Roggen A-42");
   await get("receipt-row-A-42").waitFor();
   await shots("search");

@@ -6,6 +6,7 @@ import { drawPaper } from "../peers/receipt-printer/print-unit";
 import { decodePngDataUrlToCanvas } from "../src/printing/render/png-canvas";
 import { findAccessibilityFaults } from "./harness/axe";
 import { Cashier, listGoods } from "./harness/cashier";
+import { doubleClick } from "./harness/input";
 import { screenshot } from "./harness/screenshot";
 import { startShop } from "./harness/shop";
 import { startTill, type Till } from "./harness/till";
@@ -85,7 +86,7 @@ test("a sold receipt is printed as it lies on the screen, once however often it 
   for (const { barcode } of goods.slice(0, 3)) await cashier.scan(barcode);
   await cashier.payCash(5000);
   printer.unit.change({ printMs: 500 });
-  await page.getByTestId("receipt-print").dblclick();
+  await doubleClick(page.getByTestId("receipt-print"));
   await message("Beleg an den Drucker gesendet");
   expect(printer.unit.printouts).toHaveLength(1);
 

@@ -1,12 +1,13 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { SCANNER_PAUSE_MS } from "../src/widgets/scanner-pace";
 import { findAccessibilityFaults } from "./harness/axe";
-import { serveGallery } from "./harness/gallery";
+import { Cashier } from "./harness/cashier";
+import { prepareGallery } from "./harness/gallery";
+import { typeAsScanner } from "./harness/input";
 
-const openGallery = serveGallery();
+const openGallery = prepareGallery();
 const openReceipt = (query: string, options = {}) => openGallery(`scene=receipt&${query}`, options);
-
-const SCROLL = { timeout: 5000 };
 
 /** What the panel asked of its screen, one request a line. */
 const readLog = async (page: Page) => ((await page.getByTestId("log").textContent()) ?? "").split("\n");
@@ -136,8 +137,7 @@ test("a change that is refused doesn't stay in the line's editor", async () => {
 
 test("a code scanned into an amount or a name is taken back, also from a line without a price", async () => {
   const page = await openReceipt("lines=4");
-  // Without waiting between the keys, as a scanner does.
-  const scan = () => Promise.all([..."4006381333931", "Enter"].map((key) => page.keyboard.press(key)));
+  const scan = () => typeAsScanner(page, "4006381333931\n");
   await page.getByRole("button", { name: "Geschenkkorb nach Wunsch bearbeiten" }).click();
   await scan();
   await expect.poll(async () => (await readLog(page)).at(-1)).toBe('"update" {"price":null}');
@@ -147,7 +147,8 @@ test("a code scanned into an amount or a name is taken back, also from a line wi
   await page.getByTestId("dialog-receipt-line-close").click();
   await page.getByTestId("receipt-action-cash").click();
   await page.keyboard.type("77");
-  await page.waitForTimeout(100);
+  // A scanner's own pause is shorter.
+  await page.waitForTimeout(SCANNER_PAUSE_MS);
   await scan();
   await page.getByRole("dialog").getByText("77,00 €").waitFor();
   // The scanner's Enter must not take the focus away from the amount.
@@ -205,9 +206,7 @@ test("a listed customer can be chosen by anybody, a new number only by the admin
   await page.getByText("Kunde N-1").waitFor();
 
   await page.getByTestId("receipt-assign-customer").click();
-  const deliver = page.getByTestId("dialog-deliver-invoice");
-  await deliver.click({ delay: 1200 });
-  await deliver.click();
+  await new Cashier(page).holdAndConfirm("dialog-deliver-invoice");
   expect(await readLog(page)).toEqual(['"invoice"']);
 });
 
@@ -219,7 +218,7 @@ test("a new line comes into sight on a long receipt, above the total", async () 
     .poll(async () => {
       const [lineBox, totalBox] = [await line.boundingBox(), await total.boundingBox()];
       return lineBox!.y > 0 && lineBox!.y + lineBox!.height <= totalBox!.y;
-    }, SCROLL)
+    })
     .toBe(true);
 });
 

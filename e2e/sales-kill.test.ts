@@ -9,7 +9,6 @@ import type {} from "./sales-page/main";
 
 /** KILL_ROUNDS=50 gives the long run. */
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 3);
-const SALES = 1000;
 const LATEST_KILL_MS = 1500;
 
 const harness = new DatabaseHarness(fileURLToPath(new URL("sales-page", import.meta.url)));
@@ -32,54 +31,45 @@ beforeAll(() => harness.start());
 afterAll(() => harness.stop());
 
 test(
-  "a host that dies in the middle of a thousand sales loses no answered step and repeats no number",
+  "a host that dies while the shop is busy loses no answered step and repeats no number",
   async () => {
     const known = new Map<string, StoredReceipt>();
     const page = await harness.openPage();
     await page.evaluate(() => sales.open());
     for (let round = 1; round <= ROUNDS; round++) {
-      const day = page.evaluate(
-        async ([count, round]) => {
-          const answered: Receipt[] = [];
-          const opened: string[] = [];
-          const random = (below: number) => Math.floor(Math.random() * below);
-          const step = (run: () => Receipt) => {
-            const receipt = run();
-            answered.push(receipt);
-            return receipt;
-          };
-          try {
-            for (let sale = 0; sale < count; sale++) {
-              let receipt = step(sales.createOpenReceipt);
-              opened.push(receipt.id);
-              for (let line = random(6); line >= 0; line--) {
-                const values = {
-                  name: `Tee ${line}`,
-                  price: random(999) / 100,
-                  qty: 1 + random(3),
-                  rebatePct: 0,
-                  taxRate: 7,
-                };
-                receipt = step(() => sales.addCustomLineToReceipt(receipt, values));
-              }
-              const content = sales.receiptWriteArgs(receipt);
-              const ends = [
-                sales.completeCashReceipt,
-                sales.completeCashReceipt,
-                sales.parkReceipt,
-                sales.cancelReceipt,
-              ];
-              step(() => ends[random(ends.length)]!(content));
-              document.title = `Round ${round}`;
-              if (sale % 10 === 0) await new Promise((resolve) => setTimeout(resolve));
+      const day = page.evaluate(async (round) => {
+        const answered: Receipt[] = [];
+        const opened: string[] = [];
+        const random = (below: number) => Math.floor(Math.random() * below);
+        const step = (run: () => Receipt) => {
+          const receipt = run();
+          answered.push(receipt);
+          return receipt;
+        };
+        try {
+          for (let sale = 0; ; sale++) {
+            let receipt = step(sales.createOpenReceipt);
+            opened.push(receipt.id);
+            for (let line = random(6); line >= 0; line--) {
+              const values = {
+                name: `Tee ${line}`,
+                price: random(999) / 100,
+                qty: 1 + random(3),
+                rebatePct: 0,
+                taxRate: 7,
+              };
+              receipt = step(() => sales.addCustomLineToReceipt(receipt, values));
             }
-          } catch (error) {
-            return { answered, opened, code: (error as { code?: string }).code };
+            const content = sales.receiptWriteArgs(receipt);
+            const ends = [sales.completeCashReceipt, sales.completeCashReceipt, sales.parkReceipt, sales.cancelReceipt];
+            step(() => ends[random(ends.length)]!(content));
+            document.title = `Round ${round}`;
+            if (sale % 10 === 0) await new Promise((resolve) => setTimeout(resolve));
           }
-          return { answered, opened, code: "ALL_SOLD" };
-        },
-        [SALES, round] as const,
-      );
+        } catch (error) {
+          return { answered, opened, code: (error as { code?: string }).code };
+        }
+      }, round);
       await page.waitForFunction((round) => document.title === `Round ${round}`, round, { polling: 10 });
       await new Promise((resolve) => setTimeout(resolve, Math.random() * LATEST_KILL_MS));
       await harness.killHost();
@@ -106,5 +96,5 @@ test(
       await harness.startHost();
     }
   },
-  30_000 + ROUNDS * 10_000,
+  300_000 + ROUNDS * 60_000,
 );

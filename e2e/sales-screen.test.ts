@@ -1,8 +1,9 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { serveGallery } from "./harness/gallery";
+import { prepareGallery } from "./harness/gallery";
+import { typeAsScanner } from "./harness/input";
 
-const open = serveGallery();
+const open = prepareGallery();
 
 const tile = (page: Page, id: number) => page.getByTestId(`catalog-tile-product-${id}`);
 const listLines = (page: Page) => page.locator('[data-testid^="receipt-line-"]').allTextContents();
@@ -45,7 +46,7 @@ test("after a hit of the search, the next scan sells; what was searched for stay
   await page.getByTestId("pos-search").click();
   await page.keyboard.type("brez");
   await tile(page, 2).click();
-  await page.keyboard.type("4006381333930\n");
+  await typeAsScanner(page, "4006381333930\n");
   await expect
     .poll(() => listLines(page))
     .toEqual([expect.stringContaining("Brezel"), expect.stringContaining("Apfelsaft")]);
@@ -68,11 +69,12 @@ test("on a phone the tile stays under the finger: quick taps sell, and press not
 test("a message that comes again gets its full time again", async () => {
   const page = await open("scene=sales");
   await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   const add = page.getByTestId("catalog-tile-add-__add_line__");
   await page.evaluate(() => (globalThis as unknown as { disconnectTse(): void }).disconnectTse());
   await add.click();
   await page.clock.runFor(2_000);
   await add.click();
   await page.clock.runFor(2_000);
-  await page.getByText("Keine TSE verbunden").waitFor({ timeout: 1_000 });
+  expect(await page.getByText("Keine TSE verbunden").count()).toBe(1);
 });

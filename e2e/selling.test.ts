@@ -1,29 +1,27 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { Cashier, listGoods } from "./harness/cashier";
+import { doubleClick, typeAsScanner } from "./harness/input";
 import { type Shop, startShop } from "./harness/shop";
 
 const GOODS = listGoods();
 const ROLL = GOODS.find(({ name }) => name === "Tafelbrötchen")!;
 const JAM = GOODS.find(({ barcode, options }) => barcode && options.length === 0)!;
-const SLOW_TSE_MS = 2_000;
 const BEEP = "beep";
 
 let shop: Shop;
 let cashier: Cashier;
 let beeps: number;
 
-async function takeTill(): Promise<void> {
-  const { page } = shop.till;
-  page.setDefaultTimeout(5_000);
-  cashier = new Cashier(page);
-}
+const takeTill = () => {
+  cashier = new Cashier(shop.till.page);
+};
 
 const lineOf = (name: string) => cashier.page.getByRole("button", { name: `${name} bearbeiten`, exact: true });
 const message = (text: string) => cashier.page.getByText(text, { exact: true });
 
 beforeEach(async () => {
   shop = await startShop();
-  await takeTill();
+  takeTill();
   beeps = 0;
   await cashier.page.exposeFunction(BEEP, () => beeps++);
   await cashier.page.evaluate(() => {
@@ -56,19 +54,19 @@ describe("scanner", () => {
   test("an item scanned while a checkout waits for the TSE is refused aloud, and the receipt is paid as it was", async () => {
     await cashier.tapGoods(ROLL);
     await expect.poll(() => cashier.page.getByText("Warten auf TSE…").count()).toBe(0);
-    shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+    const letTseGo = shop.tse.hold();
     await cashier.press("receipt-action-cash");
     await cashier.press("dialog-cash-checkout-complete");
     await cashier.scan(JAM.barcode);
     await message("Beleg kann im aktuellen Status nicht geändert werden").waitFor();
     await expect.poll(() => beeps).toBe(1);
     await expect(lineOf(JAM.name).count()).resolves.toBe(0);
+    letTseGo();
     await cashier.get("panel-receipt-detail").getByText("Summe 0,45 €").waitFor();
   });
 
   test("neither a key brushed before nor a code that lost its Enter goes into the next code", async () => {
-    await cashier.page.keyboard.type(`5${JAM.barcode}`);
-    await cashier.page.waitForTimeout(600);
+    await typeAsScanner(cashier.page, `5${JAM.barcode}`, Date.now() - 600);
     await cashier.scan(JAM.barcode);
     await expect.poll(() => lineOf(JAM.name).textContent()).toContain("1 ×");
     expect(beeps).toBe(0);
@@ -136,10 +134,11 @@ test("who closes the window while the TSE signs is asked first, and afterwards n
   };
   await cashier.tapGoods(ROLL);
   await expect.poll(() => cashier.page.getByText("Warten auf TSE…").count()).toBe(0);
-  shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+  const letTseGo = shop.tse.hold();
   await cashier.press("receipt-action-cash");
   await cashier.press("dialog-cash-checkout-complete");
   expect(await isLeft()).toBe(false);
+  letTseGo();
   await cashier.get("panel-receipt-detail").getByText("Summe 0,45 €").waitFor();
   expect(await isLeft()).toBe(true);
 });
@@ -147,10 +146,10 @@ test("who closes the window while the TSE signs is asked first, and afterwards n
 test("who double-clicks presses nothing that the first click has brought there", async () => {
   const [category] = GOODS.find(({ name }) => name === "Baguette")!.path;
   const coffee = GOODS.find(({ name }) => name === "Kaffee zum Mitnehmen")!;
-  await cashier.get(`catalog-tile-product-${coffee.id}`).dblclick();
+  await doubleClick(cashier.get(`catalog-tile-product-${coffee.id}`));
   await cashier.press("dialog-product-options-confirm");
   await lineOf(coffee.name).waitFor();
-  await cashier.get(`catalog-tile-category-${category}`).dblclick();
+  await doubleClick(cashier.get(`catalog-tile-category-${category}`));
   await cashier.get("catalog-crumb-1").waitFor();
   await expect(cashier.get("catalog-crumb-2").count()).resolves.toBe(0);
   await cashier.tapGoods(ROLL);
@@ -162,7 +161,7 @@ test("who double-clicks presses nothing that the first click has brought there",
     () => new Promise((resolve) => document.addEventListener("selectstart", resolve, { once: true })),
   );
   const isSelecting = selecting.then(() => true);
-  await cashier.get("dialog-cash-checkout-complete").dblclick();
+  await doubleClick(cashier.get("dialog-cash-checkout-complete"));
   await cashier.get("panel-receipt-detail").waitFor();
   expect(await Promise.race([isSelecting, cashier.page.evaluate(() => false)])).toBe(false);
 });
@@ -222,31 +221,34 @@ const MOMENTS: [moment: string, act: () => Promise<unknown>, line?: [at: number,
   ["price typed", () => cashier.press(lineOf("4711")).then(() => cashier.typeAmount(250)), [2, "1 × 2,50"]],
   ["cash dialog open", () => cashier.press("receipt-action-cash")],
   ["cash typed", () => cashier.press("receipt-action-cash").then(() => cashier.typeAmount(5_000))],
-  ["TSE is signing", () => pay().then(() => cashier.page.waitForTimeout(SLOW_TSE_MS / 4))],
+  ["TSE is signing", pay],
 ];
 
-test("killed at any moment of a sale, the till shows the receipt as it was, or paid", {
-  timeout: 120_000,
-}, async () => {
+test("killed at any moment of a sale, the till shows the receipt as it was, or paid", async () => {
   const lines: string[] = [];
   const restart = async () => {
     await shop.restart();
-    await takeTill();
+    takeTill();
   };
+  let letTseGo = () => {};
   for (const [moment, act, line] of MOMENTS) {
-    if (moment === "TSE is signing") shop.tse.setFaults({ delayMs: SLOW_TSE_MS });
+    const { requests } = shop.tse;
+    const isSigning = moment === "TSE is signing";
+    if (isSigning) letTseGo = shop.tse.hold();
+    const asked = requests.length;
     await act();
+    if (isSigning) await expect.poll(() => requests.slice(asked).some(({ method }) => method === "PUT")).toBe(true);
     if (line) lines[line[0]] = line[1];
     await restart();
+    letTseGo();
     await cashier.get("receipt-panel").getByText("R-00001").waitFor();
     await expect(cashier.page.locator('[data-testid^="receipt-line-"]').allTextContents(), moment).resolves.toEqual(
       lines.map((text) => expect.stringContaining(text)),
     );
   }
-  shop.tse.setFaults({ delayMs: 0 });
   await pay();
   await cashier.get("panel-receipt-detail").waitFor();
-  expect(shop.tse.unit.openTransactions.size, "signed").toBe(0);
+  await expect.poll(() => shop.tse.unit.openTransactions.size, { message: "signed" }).toBe(0);
   await restart();
   await cashier.press("receipt-nav-last");
   await cashier.get("panel-receipt-detail").getByText("R-00001").waitFor();

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { startCrashCollector } from "../peers/crash-collector";
 import { findAccessibilityFaults } from "./harness/axe";
+import { typeAsScanner } from "./harness/input";
 import { startTill, type Till, type TillOptions } from "./harness/till";
 
 let till: Till;
@@ -145,7 +146,7 @@ test("a report gets three attempts, and the same error only one report in five m
   collector.setFaults({ failStatus: 500 });
   await fail("first");
   await fail("while the first is under way");
-  await expect.poll(messages, { timeout: 10_000 }).toEqual(["first", "first", "first"]);
+  await expect.poll(messages).toEqual(["first", "first", "first"]);
   const [first, second, third] = collector.requests.map(({ atMs }) => atMs) as [number, number, number];
   expect(second - first).toBeGreaterThanOrEqual(1000);
   expect(third - second).toBeGreaterThanOrEqual(5000);
@@ -183,7 +184,7 @@ test("the till can be steered without a mouse, and a scanner's Enter still press
   const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset.testid);
   await page.keyboard.press("Tab");
   expect(await focused()).toBe("pos-settings");
-  await page.keyboard.type("4006381333931\n");
+  await typeAsScanner(page, "4006381333931\n");
   expect(await isShown("settings-screen")).toBe(false);
 
   await page.getByTestId("pos-settings").focus();

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { afterEach, describe, expect, inject, test } from "vitest";
 import { findFault, startCrashCollector } from "../peers/crash-collector";
+import { BROWSER } from "./harness/browser";
 import { screenshot } from "./harness/screenshot";
 import { type Build, startTill, type Till, type TillOptions } from "./harness/till";
 
@@ -50,8 +51,7 @@ test("a browser that refuses storage is asked for it", async () => {
   mkdirSync(join(profile, "Default"));
   const settings = { profile: { default_content_setting_values: { cookies: 2 } } };
   writeFileSync(join(profile, "Default", "Preferences"), JSON.stringify(settings));
-  const executablePath = process.env.CHROMIUM ?? "/usr/bin/chromium";
-  const options = { executablePath, args: ["--no-sandbox"], locale: "de-DE" };
+  const options = { ...BROWSER, locale: "de-DE" };
   const context = await chromium.launchPersistentContext(profile, options);
   try {
     const page = await context.newPage();

@@ -15,8 +15,7 @@ import { startTill, type Till } from "./harness/till";
 /** CHAOS_SECONDS=300 SEED=7 gives another, longer trial. */
 const CHAOS_MS = Number(process.env.CHAOS_SECONDS ?? 10) * 1000;
 const SEED = Number(process.env.SEED ?? 1);
-/** The till's longest pause before it calls a server that was gone. */
-const RECOVERY_MS = 45_000;
+const FEWEST_SALES = 5;
 
 const catalog = createBakeryCatalog();
 let server: SyncServerPeer;
@@ -69,9 +68,13 @@ test("paired by code the goods arrive; another shop replaces them, another compa
 
   const { companyUuid } = server.shop;
   const row = { _id: 900, name: "Seife", pid: 0 };
+  await expect.poll(() => server.relay.streamCount).toBe(1);
+  // Nothing but the announcement can bring it.
+  server.misbehave({ on: "init", status: 503, times: 1000 });
   server.shop.put("category", row);
   server.announce("category");
-  await tile("Seife").waitFor({ timeout: 3_000 });
+  await tile("Seife").waitFor();
+  server.behave();
 
   const second = new SyncShop({
     catalog: { categories: [{ ...row, imghash: "" }], products: [] },
@@ -93,9 +96,7 @@ test("paired by code the goods arrive; another shop replaces them, another compa
   second.put("category", { ...row, name: "Fremdes" });
   await page.reload();
   await expect
-    .poll(() => query(till!.dataFolder, "SELECT value FROM settings WHERE key = 'synccompanyuuidblocked'"), {
-      timeout: 15_000,
-    })
+    .poll(() => query(till!.dataFolder, "SELECT value FROM settings WHERE key = 'synccompanyuuidblocked'"))
     .toEqual([{ value: "1" }]);
   await tile("Seife").waitFor();
   await screenshot(page, "sync-blocked");
@@ -133,12 +134,12 @@ test("before another company gets the till's unsent receipts, somebody has agree
 
   await cashier.press("sync-status-clear");
   await cashier.press("sync-clear-confirm");
-  await expect.poll(() => server.shop.orders.size, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => server.shop.orders.size).toBe(1);
 
   const { port } = new URL(server.url);
   await server.close();
   server = await startSyncServer({ shop: server.shop, port: Number(port) });
-  await status.getByText("erkennt das Zertifikat von 127.0.0.1 nicht an").waitFor({ timeout: 15_000 });
+  await status.getByText("erkennt das Zertifikat von 127.0.0.1 nicht an").waitFor();
   await screenshot(page, "sync-certificate");
   expect(pageErrors).toEqual([]);
 });
@@ -196,11 +197,11 @@ test(
     };
     const goods = listGoods().filter(({ barcode, options }) => barcode && options.length === 0);
     const sell = async () => {
-      do {
+      for (let sold = 0; sold <= FEWEST_SALES || Date.now() < endAt; sold++) {
         await cashier.scan(goods[random(goods.length)]!.barcode);
         await cashier.payCash();
         await cashier.press("panel-receipt-detail-close");
-      } while (Date.now() < endAt);
+      }
     };
     await Promise.all([serve(), sell()]);
 
@@ -212,13 +213,13 @@ test(
         .listNewer("product", "0")
         .map(({ _id, name, price }) => ({ id: Number(_id), name, price }))
         .sort((a, b) => a.id - b.id);
-    await expect.poll(() => [...data.orders.keys()].sort(), { timeout: RECOVERY_MS }).toEqual(listSold().sort());
-    await expect.poll(listStored, { timeout: RECOVERY_MS }).toEqual(listServed());
+    await expect.poll(() => [...data.orders.keys()].sort()).toEqual(listSold().sort());
+    await expect.poll(listStored).toEqual(listServed());
     await expect
       .poll(() => query(dataFolder, "SELECT id FROM receipts WHERE status = 'paid' AND synced = '0'"))
       .toEqual([]);
-    expect(listSold().length).toBeGreaterThan(5);
+    expect(listSold().length).toBeGreaterThan(FEWEST_SALES);
     expect(shop.till.pageErrors).toEqual([]);
   },
-  CHAOS_MS + 2 * RECOVERY_MS,
+  CHAOS_MS + 300_000,
 );

@@ -1,22 +1,29 @@
 import type { CDPSession, Locator, Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
-import { serveGallery } from "./harness/gallery";
+import { prepareGallery } from "./harness/gallery";
 
 let page: Page;
 let finger: CDPSession;
-const open = serveGallery();
+const open = prepareGallery();
 
 beforeEach(async () => {
   page = await open("scene=tiles", { viewport: { width: 1280, height: 800 }, hasTouch: true });
   finger = await page.context().newCDPSession(page);
   await page.getByTestId("hold").waitFor();
+  // The page's own time stands still but for these tests: a short touch is short on a busy machine, too.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
 });
 
-async function touch(testId: string, durationMs: number, slideX = 0): Promise<void> {
+/** Anything that would come late has come after it. */
+const settle = () => page.clock.runFor(200);
+
+async function touch(testId: string, durationMs: number, slideX = 0, realMs = 0): Promise<void> {
   const { x, y } = (await page.getByTestId(testId).boundingBox())!;
   const at = { x: x + 30, y: y + 30 };
   await finger.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [at] });
-  await page.waitForTimeout(durationMs);
+  await page.clock.runFor(durationMs);
+  await page.waitForTimeout(realMs);
   if (slideX)
     await finger.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: [{ ...at, x: at.x + slideX }] });
   await finger.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
@@ -31,7 +38,7 @@ test("a tile that must be held first: a tap or a short hold does nothing, nor do
   await expect.poll(label).toBe("Abbrechen");
   await touch("hold", 1100);
   await expect.poll(label).toBe("Jetzt tippen");
-  await page.waitForTimeout(100);
+  await settle();
   expect(await log()).toBe("12.5");
   await touch("hold", 50);
   await expect.poll(log).toBe("confirmed 12.5");
@@ -40,22 +47,28 @@ test("a tile that must be held first: a tap or a short hold does nothing, nor do
 
 test("a press counts once, however long or by whatever means, and takes no focus from a field", async () => {
   const keyboard = page.getByTestId("price-editor-keyboard");
+  const send = (type: string) =>
+    page.getByTestId("cash").evaluate((tile, type) => {
+      const { x, y } = tile.getBoundingClientRect();
+      const init = { bubbles: true, isPrimary: true, pointerType: "touch", clientX: x + 5, clientY: y + 5 };
+      tile.dispatchEvent(new PointerEvent(type, init));
+    }, type);
   const presses = [
     () => touch("cash", 1200),
+    // The browser sees this one as long, too.
+    () => touch("cash", 1200, 0, 1200),
     () => page.getByTestId("cash").click({ delay: 1200 }),
     // Some browsers end a long touch without a click.
-    () =>
-      page.getByTestId("cash").evaluate(async (tile) => {
-        const { x, y } = tile.getBoundingClientRect();
-        const init = { bubbles: true, isPrimary: true, pointerType: "touch", clientX: x + 5, clientY: y + 5 };
-        tile.dispatchEvent(new PointerEvent("pointerdown", init));
-        await new Promise((resolve) => setTimeout(resolve, 600));
-        tile.dispatchEvent(new PointerEvent("pointerup", init));
-      }),
+    async () => {
+      await send("pointerdown");
+      await page.clock.runFor(600);
+      await send("pointerup");
+    },
   ];
   let expected = "";
   for (const press of presses) {
     await press();
+    await settle();
     expected += "cash ";
     await expect.poll(log).toBe(`${expected}12.5`);
     expect(await keyboard.evaluate((field) => field === document.activeElement)).toBe(true);
@@ -63,7 +76,7 @@ test("a press counts once, however long or by whatever means, and takes no focus
   await touch("cash", 50, 200);
   await page.getByTestId("cash").press("Enter");
   await page.getByTestId("cash").press("Space");
-  await page.waitForTimeout(200);
+  await settle();
   expect(await log()).toBe(`${expected}cash cash 12.5`);
 });
 
@@ -86,11 +99,11 @@ test("of two fingers at once each press counts, once and in the order of their r
   await roll(key("5"), key("0"));
   await roll(key("2"), key("5"));
   await roll(page.getByTestId("cash"), page.getByTestId("catalog"));
-  await page.waitForTimeout(200);
+  await settle();
   expect(await log()).toBe("cash catalog 5025");
   // A single finger after them still presses once.
   await key("1").tap();
-  await page.waitForTimeout(200);
+  await settle();
   expect(await log()).toBe("cash catalog 50251");
 });
 

@@ -28,11 +28,10 @@ const TILLS = 5;
 const MONITOR = { width: 1024, height: 768 };
 /** One of the tills; nothing but a finger presses there. */
 const PHONE = { width: 390, height: 844 };
-const MS_PER_RECEIPT = 5_000;
+const MS_PER_RECEIPT = 20_000;
 /** One euro. */
 const LEAST_CARD_PAYMENT = 10_000;
 const SWIFT_READER: Partial<ReaderHabits> = { appears: [50, 200], authorises: [50, 200] };
-const PRESS_LIMIT_MS = 10_000;
 
 /** What the cashier typed, in whole cents; the till's own arithmetic is not used. */
 interface TypedLine {
@@ -329,7 +328,6 @@ class TradingDay {
     if (moment === "any") await cashier.page.waitForTimeout(this.random.below(60));
     else await expect.poll(() => tse.unit.log.length).toBeGreaterThan(signs + (moment === "finish" ? 1 : 0));
     const { page } = await shop.restart(() => tse.setMishap("none"));
-    page.setDefaultTimeout(PRESS_LIMIT_MS);
     cashier.page = page;
     const isPaid = readReceipts(shop.till.dataFolder).some(
       ({ id, status }) => id === this.latestId && status === "paid",
@@ -366,7 +364,7 @@ function readReceipts(dataFolder: string): Receipt[] {
 async function untilGoodsCame({ till }: Shop): Promise<void> {
   const file = new Database(join(till.dataFolder, DB_NAME), { readonly: true });
   const products = file.prepare("SELECT COUNT(*) FROM products").pluck();
-  await expect.poll(() => products.get(), { timeout: 20_000 }).toBe(createBakeryCatalog().products.length);
+  await expect.poll(() => products.get()).toBe(createBakeryCatalog().products.length);
   file.close();
 }
 
@@ -420,7 +418,6 @@ function expectSigned({ tseStart, tseFinish, tseContext, total, ...receipt }: Re
 
 async function trade(shop: Shop, peers: ShopPeers, seed: number): Promise<void> {
   const { tse } = shop;
-  shop.till.page.setDefaultTimeout(PRESS_LIMIT_MS);
   await untilGoodsCame(shop);
   const day = new TradingDay(shop, seed);
   while (day.typed.size < RECEIPTS / TILLS) {
@@ -431,11 +428,11 @@ async function trade(shop: Shop, peers: ShopPeers, seed: number): Promise<void> 
   }
   for (const id of day.parked) await day.payParked(id);
 
-  await expect.poll(() => tse.unit.openTransactions.size, { timeout: 30_000 }).toBe(0);
+  await expect.poll(() => tse.unit.openTransactions.size).toBe(0);
   // A signature that was lost in the last power cut is marked by the next poll.
   const listPending = () =>
     readReceipts(shop.till.dataFolder).filter(({ tseFinish, tseError }) => !tseFinish && !tseError);
-  await expect.poll(listPending, { timeout: 30_000 }).toEqual([]);
+  await expect.poll(listPending).toEqual([]);
   const receipts = readReceipts(shop.till.dataFolder);
   expect(receipts.map(({ id }) => id)).toEqual([...day.typed.keys()].sort());
   for (const receipt of receipts) {

@@ -8,6 +8,7 @@ import { startMailServer } from "../peers/mail-server";
 import { startSyncServer } from "../peers/sync-server";
 import { decodePngDataUrlToCanvas } from "../src/printing/render/png-canvas";
 import { findAccessibilityFaults } from "./harness/axe";
+import { BROWSER } from "./harness/browser";
 import { Cashier, listGoods } from "./harness/cashier";
 import { screenshot } from "./harness/screenshot";
 import { startShop } from "./harness/shop";
@@ -60,7 +61,7 @@ test("after export, reset and import the till is as before, and a picture picked
     (readTables(live).receipts as Record<string, unknown>[]).filter(({ status, tse_finish_json, tse_start_json }) =>
       status === "paid" ? tse_finish_json : tse_start_json,
     ).length;
-  await expect.poll(countSigned, { timeout: 5_000 }).toBe(2);
+  await expect.poll(countSigned).toBe(2);
   await openSection(page, "importexport");
 
   await page.getByTestId("database-export").click();
@@ -158,9 +159,9 @@ test("settings travel as a QR code, read from its picture and by the camera", as
   const film = join(folder, "code.y4m");
   filmPng(code, film);
   const browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+    ...BROWSER,
     args: [
-      "--no-sandbox",
+      ...BROWSER.args,
       "--use-fake-device-for-media-stream",
       "--use-fake-ui-for-media-stream",
       `--use-file-for-fake-video-capture=${film}`,

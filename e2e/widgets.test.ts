@@ -1,10 +1,10 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { findAccessibilityFaults } from "./harness/axe";
-import { serveGallery } from "./harness/gallery";
+import { prepareGallery } from "./harness/gallery";
 
 let page: Page;
-const open = serveGallery();
+const open = prepareGallery();
 
 async function openGallery(query: string, width = 1280, height = 800): Promise<void> {
   page = await open(query, { viewport: { width, height } });

@@ -7,13 +7,14 @@ import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { build } from "vite";
-import { createHostKey } from "../../host/access";
+import { createHostKey, drawAddress } from "../../host/access";
 import type { Deployment } from "../../src/platform/deployment";
+import { BROWSER } from "../harness/browser";
+import { PATIENCE_MS } from "../harness/till";
 import type {} from "./page/main";
 
 export type Build = "device" | "browser";
 
-const CHROMIUM = process.env.CHROMIUM ?? "/usr/bin/chromium";
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 /** A page with nothing but the database channel, served by the till's own host in a process that can be killed. */
@@ -24,6 +25,7 @@ export class DatabaseHarness {
   context!: BrowserContext;
   private browser!: Browser;
   private host?: ChildProcess;
+  private ip = "";
   private port = 0;
   private readonly key = createHostKey();
   private address = "";
@@ -59,15 +61,18 @@ export class DatabaseHarness {
       },
     });
     await this.startHost();
-    this.browser = await chromium.launch({ executablePath: CHROMIUM, args: ["--no-sandbox"] });
+    this.browser = await chromium.launch(BROWSER);
     this.context = await this.browser.newContext();
+    this.context.setDefaultTimeout(PATIENCE_MS);
     // Benchmarks run through tsx, which wraps named functions in a helper that the page doesn't know.
     await this.context.addInitScript("globalThis.__name = (named) => named");
   }
 
-  /** The same port and key each time, so that an open page finds the host again. */
+  /** The same place and key each time, so that an open page finds the host again. */
   async startHost(): Promise<void> {
-    const parameters = [join(this.folder, "page"), join(this.folder, "data"), String(this.port), this.key];
+    // On an address of its own, nobody else gets the port while the host is off.
+    this.ip ||= await drawAddress();
+    const parameters = [join(this.folder, "page"), join(this.folder, "data"), this.ip, String(this.port), this.key];
     parameters.push(JSON.stringify(this.deployment));
     this.host = spawn(process.execPath, [join(this.hostFolder, "host.js"), ...parameters], {
       stdio: ["ignore", "pipe", "inherit"],

@@ -12,4 +12,11 @@ export default defineConfig({
   resolve: { extensions },
   optimizeDeps: { exclude: ["@sqlite.org/sqlite-wasm"], rolldownOptions: { resolve: { extensions } } },
   server: { port: 5199, strictPort: true },
+  build: {
+    outDir: "../../build/gallery",
+    emptyOutDir: true,
+    target: "chrome120",
+    chunkSizeWarningLimit: 4_000,
+    reportCompressedSize: false,
+  },
 });

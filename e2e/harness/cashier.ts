@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { createBakeryCatalog } from "../../peers/bakery/catalog";
+import { typeAsScanner } from "./input";
 
 type CatalogRow = ReturnType<typeof createBakeryCatalog>["products"][number];
 
@@ -72,16 +73,17 @@ export class Cashier {
 
   /** For what asks to be held first and confirmed then. */
   async holdAndConfirm(testId: string): Promise<void> {
-    await this.get(testId).hover();
+    const tile = this.get(testId);
+    await tile.hover();
     await this.page.mouse.down();
-    await this.page.waitForTimeout(1_100);
+    await tile.and(this.page.getByRole("button", { name: /^Tippen / })).waitFor();
     await this.page.mouse.up();
-    await this.press(testId);
+    // It stays armed for five seconds: no time for the usual looks at a tile before a press.
+    await (this.usesFinger() ? tile.tap({ force: true }) : tile.click({ force: true }));
   }
 
   async scan(code: string): Promise<void> {
-    await this.page.keyboard.type(code);
-    await this.page.keyboard.press("Enter");
+    await typeAsScanner(this.page, `${code}\n`);
   }
 
   /** Walks to the product's tile, unless it is in sight, and presses it. */

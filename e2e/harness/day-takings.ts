@@ -6,7 +6,7 @@ import type { SyncServerPeer } from "../../peers/sync-server";
 import type { Receipt, ReconciliationReport } from "../../src/sales/types";
 import type { Cashier } from "./cashier";
 
-const WAIT = { timeout: 30_000, interval: 200 };
+const WAIT = { interval: 200 };
 
 /** A receipt as the cashier remembers it. */
 export interface Taking {

@@ -1,37 +1,28 @@
 import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
-import { createServer, type ViteDevServer } from "vite";
 import { afterAll, afterEach, beforeAll, inject } from "vitest";
+import { PATIENCE_MS } from "./till";
 
-/** Serves the gallery to the tests of one file. The answer opens a scene; its page is closed after the test. */
-export function serveGallery() {
-  let server: ViteDevServer;
+/** For the tests of one file. The answer opens a scene; its page is closed after the test. */
+export function prepareGallery() {
   let browser: Browser;
   let pages: Page[] = [];
 
   beforeAll(async () => {
-    server = await createServer({
-      configFile: `${import.meta.dirname}/../gallery/vite.config.ts`,
-      server: { port: 0, strictPort: false, hmr: false, watch: null },
-      logLevel: "error",
-    });
-    await server.listen();
     browser = await chromium.connect(inject("browserEndpoint"));
   });
   afterEach(async () => {
     await Promise.all(pages.map((page) => page.close()));
     pages = [];
   });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.close();
-  });
+  afterAll(() => browser?.close());
 
   /** `prepare` runs in the page before anything else. */
   return async function openGallery(query: string, options: BrowserContextOptions = {}, prepare?: () => void) {
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, ...options });
+    page.setDefaultTimeout(PATIENCE_MS);
     pages.push(page);
     if (prepare) await page.addInitScript(prepare);
-    await page.goto(`${server.resolvedUrls!.local[0]}?${query}`);
+    await page.goto(`${inject("galleryUrl")}?${query}`);
     await page.getByTestId("open").waitFor({ state: "attached" });
     return page;
   };

@@ -39,7 +39,8 @@ export interface Till {
   close(): Promise<void>;
 }
 
-const START_TIMEOUT_MS = 15_000;
+/** Ends what is hopeless. No test may depend on how long anything takes on a busy machine. */
+export const PATIENCE_MS = 120_000;
 
 let testBrowser: Promise<Browser> | undefined;
 
@@ -68,7 +69,7 @@ async function startHost(
     stdio: ["ignore", "pipe", "inherit"],
     env: { ...process.env, XDG_DOWNLOAD_DIR: downloadsFolder },
   });
-  const ready = once(createInterface(host.stdout), "line", { signal: AbortSignal.timeout(START_TIMEOUT_MS) });
+  const ready = once(createInterface(host.stdout), "line", { signal: AbortSignal.timeout(PATIENCE_MS) });
   const [line] = await Promise.race([ready, once(host, "exit")]);
   const address = /^Kolvani läuft: (\S+)$/.exec(String(line))?.[1];
   if (address) return { host, address };
@@ -86,6 +87,7 @@ export async function startTill(options: TillOptions = {}): Promise<Till> {
   const address = started?.address ?? (await getProvided("browserBuildUrl"));
 
   const context = await (options.browser ?? (await connectBrowser())).newContext({ locale, viewport, hasTouch });
+  context.setDefaultTimeout(PATIENCE_MS);
   const pageErrors: Error[] = [];
   context.on("weberror", (error) => pageErrors.push(error.error()));
   if (build === "browser") await context.route("**/deployment.json", (route) => route.fulfill({ json: deployment }));
@@ -94,7 +96,7 @@ export async function startTill(options: TillOptions = {}): Promise<Till> {
     const page = await context.newPage();
     await page.goto(address);
     // The start text goes when the app or a notice takes its place.
-    await page.locator("#root > .notice").waitFor({ state: "detached", timeout: START_TIMEOUT_MS });
+    await page.locator("#root > .notice").waitFor({ state: "detached" });
     return page;
   }
 

@@ -24,9 +24,7 @@ async function loadTillTools() {
     await getSalesServices().startTseTransaction(receipt);
     return receipt.id;
   };
-  /** Answers how long the customer waited. */
   const payCash = async (id: string) => {
-    const startedAt = performance.now();
     const ignore = () => {};
     const screen = {
       showMessage: ignore,
@@ -36,7 +34,6 @@ async function loadTillTools() {
       showReceiptOnReader: ignore,
     };
     await checkoutCashActiveReceipt({ screen, activeReceipt: getReceipt(id), amountGiven: 10 });
-    return performance.now() - startedAt;
   };
 
   return {
