@@ -25,17 +25,22 @@ afterEach(async () => {
 const tiles = () => till.page.locator("[data-testid^=catalog-tile-]");
 const tile = (name: string) => till.page.getByRole("button", { name, exact: true });
 
-/** Playwright only taps. */
-async function drag(fromY: number, toY: number) {
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** Playwright only taps. Without a rest at its end, the finger flings the page. */
+async function drag(from: Point, to: Point, restMs = 0) {
   const finger = await till.context.newCDPSession(till.page);
-  const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
-    finger.send("Input.dispatchTouchEvent", { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
-  await touch("touchStart", fromY);
-  for (let step = 1; step <= 10; step++) await touch("touchMove", fromY + ((toY - fromY) * step) / 10);
-  // Without a rest the page would roll on.
-  await till.page.waitForTimeout(200);
-  await touch("touchMove", toY);
-  await touch("touchEnd");
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", touchPoints: Point[]) =>
+    finger.send("Input.dispatchTouchEvent", { type, touchPoints });
+  const pointAt = (part: number) => ({ x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part });
+  await touch("touchStart", [from]);
+  for (let step = 1; step <= 10; step++) await touch("touchMove", [pointAt(step / 10)]);
+  await till.page.waitForTimeout(restMs);
+  if (restMs > 0) await touch("touchMove", [to]);
+  await touch("touchEnd", []);
 }
 
 test("categories are browsed by finger, and the way back leads to where the cashier was", async () => {
@@ -44,7 +49,7 @@ test("categories are browsed by finger, and the way back leads to where the cash
   await tile("Brot").tap();
   await tile("Brot 2").tap();
   const getScrollTop = () => page.getByTestId("main-view").evaluate((view) => view.scrollTop);
-  await drag(700, 200);
+  await drag({ x: 200, y: 700 }, { x: 200, y: 200 }, 200);
   await expect.poll(getScrollTop).toBeGreaterThan(300);
   // At once: it may still be rolling.
   const scrolledTo = await page.getByTestId("catalog-crumb-1").evaluate((crumb: HTMLElement) => {
@@ -67,17 +72,9 @@ test("a finger that slips sideways neither leaves the till nor presses anything"
   const page = await start({ width: 390, height: 844 }, 3000);
   const url = page.url();
   await tile("Brot").tap();
-  const finger = await till.context.newCDPSession(page);
   for (const control of [tile("Brot 2"), page.getByTestId("catalog-crumb-1")]) {
     const { x, y } = (await control.boundingBox())!;
-    const touch = (type: string, slip?: number) =>
-      finger.send("Input.dispatchTouchEvent", {
-        type: type as "touchStart",
-        touchPoints: slip === undefined ? [] : [{ x: x + 10 + slip, y: y + 10 }],
-      });
-    await touch("touchStart", 0);
-    await touch("touchMove", 200);
-    await touch("touchEnd");
+    await drag({ x: x + 10, y: y + 10 }, { x: x + 210, y: y + 10 });
     // The browser's way back takes a moment.
     await page.waitForTimeout(500);
     expect(page.url()).toBe(url);
